@@ -102,7 +102,7 @@ void PlayFrame(EditorProgram& program, Session& session) {
 
 // Frames have ended, so it is the only way to hear the user.
 bool KeepAlive(EditorProgram& program, std::string_view awaited) {
-    // What the script has drawn is seen meanwhile, without what lies over it.
+    // From now on what the script draws is seen at once, without what lies over it.
     if (std::exchange(program.host->drawsOverScriptFrames, false) &&
         CurrentSession(program).game->scriptFramePresented) {
         PresentFrame(program.device);

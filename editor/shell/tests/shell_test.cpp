@@ -36,6 +36,7 @@
 #include "engine/modeller/painting/spray_colours.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/projects/project_reader.h"
+#include "engine/session/game_host.h"
 #include "engine/session/game_run.h"
 #include "engine/shapes/primitives.h"
 #include "platform/ui/application.h"
@@ -589,7 +590,7 @@ TEST_F(Shell, GamesDrawInTheWindow) {
         EXPECT_NE(pixelAt(125, 125), green);
     }
 
-    // Under the script editor, too, each frame of a LOOP is shown.
+    // Under the script editor a game that draws several pictures in one LOOP doesn't flicker.
     Scene().scripts[0] =
         "void OPEN() {} void CLOSE() {} void LOOP() { renderBEGIN(); renderEND(); "
         "renderBEGIN(); renderEND(); }";
@@ -599,7 +600,8 @@ TEST_F(Shell, GamesDrawInTheWindow) {
     Frame();
     const auto framesBefore = program.device.frameNumber;
     Frame();
-    EXPECT_EQ(program.device.frameNumber, framesBefore + 2);
+    EXPECT_EQ(program.device.frameNumber, framesBefore + 1);
+    EXPECT_FALSE(program.host->drawsOverScriptFrames) << "what the next OPEN draws would be unseen";
     Type({Key::F1 + 5});
     StopAllGames(program);
 

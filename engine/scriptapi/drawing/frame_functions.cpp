@@ -1,7 +1,5 @@
 // The frame that a script draws by itself, and the render states of what it draws.
 
-#include <utility>
-
 #include "engine/game/game_camera.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/scene_textures.h"
@@ -24,11 +22,7 @@ void ShowWholeView(const ScriptCall& call) {
 
 int32_t BeginScriptFrame(ScriptCall& call) {
     RenderDevice& device = DeviceOf(call);
-    const GameHost& host = HostOf(call);
-    const bool hasAnother = std::exchange(call.session->game->scriptFramePresented, false);
-    if (hasAnother && host.input.foregroundInput && host.drawsOverScriptFrames) {
-        PresentFrame(device); // only the last one of a LOOP waits for what lies over it
-    }
+    call.session->game->scriptFramePresented = false;
     BeginFrame(device);
     device.textureBase = call.session->scenes->mainScene->textureSlotBase = 0;
     SetRenderState(device, renderTarget, screenTargetId);
