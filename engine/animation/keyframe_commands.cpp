@@ -473,7 +473,6 @@ std::string_view UpdateAnimationPlaces(KeyframeTrack& track, const AnimatedScene
     if (!HasKeys(track)) {
         return {};
     }
-    track.currentKey = track.previousKey = 0;
     for (ObjectTrack<WorldObjectKey>& object : track.worldObjects) {
         if (StandsStill(object.keys)) {
             for (WorldObjectKey& key : object.keys) {

@@ -51,7 +51,7 @@ std::string_view ResetCameraKeys(KeyframeTrack& track);
 std::string_view StoreSelectedStartPositions(KeyframeTrack& track, const AnimatedScene& scene,
                                              const ObjectSelection& selection);
 // All objects start from where they are. Those that the animation doesn't move, as new ones, stay
-// there in all keys. The first key is the current one.
+// there in all keys.
 std::string_view UpdateAnimationPlaces(KeyframeTrack& track, const AnimatedScene& scene);
 
 // ---- Fill the keys between the ends of the range

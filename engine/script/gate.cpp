@@ -477,7 +477,8 @@ ScriptContext* RunningScriptContext() {
 void LeaveThreadError(const ScriptContext& context) {
     ScriptLock& lock = *context.state.lock;
     const std::lock_guard guard(lock.mutex);
-    const bool wasStopped = context.stopRequested || context.scriptErrorMessage == stoppedMessage;
+    const bool wasStopped =
+        context.stopRequested || context.scriptErrorMessage.starts_with(stoppedMessage);
     if (context.failed && !wasStopped && !lock.threadError) {
         lock.threadError = ErrorOf(context);
     }

@@ -116,8 +116,12 @@ int PlaceNumber(int scanCode) {
 // On French keyboards the sign "," has the place of M, and Dvorak's have others there.
 bool IsSignInPlaceOfLetter(unsigned character, int number) {
     constexpr std::string_view signs = ",?;.:'\"<>";
-    return LetterNumber(static_cast<unsigned>(number)) != 0 && character < 128 &&
-           signs.find(static_cast<char>(character)) != signs.npos;
+    // Greek, Bulgarian and Hebrew keyboards have these there, and no other key for the letter.
+    const std::string_view onlyKeys = number == 'Q' ? ";:," : number == 'W' ? "'" : "";
+    const auto isAmong = [character](std::string_view all) {
+        return character < 128 && all.find(static_cast<char>(character)) != all.npos;
+    };
+    return LetterNumber(static_cast<unsigned>(number)) != 0 && isAmong(signs) && !isAmong(onlyKeys);
 }
 
 } // namespace

@@ -115,7 +115,9 @@ TEST(KeyframeCommands, ObjectsThatStandStillStayWhereTheyArePut) {
     track.addedObjects[2].keys[1].morphKey = 3;
     PutObject(*fixture.worldObjects[2], {{50, 0, 0}, {}});
     PutObject(*fixture.addedObjects[2], {{60, 0, 0}, {}});
+    track.currentKey = 1;
     EXPECT_EQ(UpdateAnimationPlaces(track, scene), "UPDATE ANIMATION");
+    EXPECT_EQ(track.currentKey, 1); // it is still the one that is seen
     EXPECT_THAT(KeyPlaces(track.worldObjects[1]), ElementsAre(0, 10, 20));
     EXPECT_THAT(KeyPlaces(track.worldObjects[2]), ElementsAre(50, 50, 50));
     EXPECT_THAT(KeyPlaces(track.addedObjects[0]), ElementsAre(0, 10, 20));

@@ -62,7 +62,8 @@ bool KeywordCall::Has(std::string_view word) const {
 
 KeywordCall KeywordCall::Numbers() const {
     KeywordCall numbers = *this;
-    std::erase_if(numbers.words, [](const std::string& word) {
+    std::erase_if(numbers.words, [](std::string word) {
+        std::ranges::replace(word, ',', '.'); // as Float reads it
         return std::isnan(ParseFloat(word, std::numeric_limits<float>::quiet_NaN()));
     });
     return numbers;

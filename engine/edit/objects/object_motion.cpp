@@ -337,7 +337,9 @@ void TransformShape(Edit& edit, ObjectRef object, const Mat4& matrix, bool withB
             hanging.push_back({child, ShiftMatrix(JointInWorld(scene, link) - joints[i])});
         }
     }
-    ApplyMotions(edit, std::move(hanging));
+    for (const Motion& motion : hanging) { // each takes along what hangs on it
+        ApplyMotions(edit, {motion});
+    }
 }
 
 void MoveObjects(Edit& edit, const std::vector<ObjectRef>& objects, const Mat4& motion) {

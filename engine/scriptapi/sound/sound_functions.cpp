@@ -189,7 +189,8 @@ int32_t Play(ScriptCall& call, SoundSlot& sound) {
 
 int32_t Stop(ScriptCall& call, SoundSlot& sound) {
     StopSound(sound);
-    DropSound3DRequests(SoundOf(call).sound3DList, call.Int(0));
+    // Places of this frame are for its next start.
+    DropEarlierSound3DRequests(SoundOf(call).sound3DList, call.Int(0));
     return 0;
 }
 

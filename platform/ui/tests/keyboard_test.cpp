@@ -57,6 +57,8 @@ TEST(KeyNumber, FollowsTheLayoutForLettersAndThePlaceForTheRest) {
         {"comma on a French keyboard", ',', 50, 0},
         {"the same with Shift", '?', 50, 0},
         {"M on a French keyboard", 'm', 39, 'M'},
+        {"W on a Hebrew keyboard", '\'', 17, 'W'},
+        {"Q on a Greek keyboard", ';', 16, 'Q'},
         {"Cyrillic letter in the place of A", 0x6c6, 30, 'A'},
         {"Shift and 1", '!', 2, '1'},
         {"1 on a French keyboard", '&', 2, '1'},

@@ -117,6 +117,8 @@ TEST_F(OperationLines, ProposedLinesDoAsThoseOfJournals) {
         EXPECT_NE(after, before);
         EXPECT_EQ(run(typed), after) << typed;
     }
+    const KeywordCall call = {Lines{"LINK", "0,5", "VECTOR", ",5"}};
+    EXPECT_THAT(call.Numbers().words, ElementsAre("0,5", ",5"));
 }
 
 TEST_F(OperationLines, InstancesGoOnShowingTheirSource) {

@@ -200,6 +200,20 @@ TEST_F(Transforming, WhatHangsOnAShapeGoesWithItsJoint) {
     expectSame(place() - joint(), way * 2);
 }
 
+TEST_F(Transforming, ChainsOnAShapeStayTogether) {
+    scene.addedLinks = {{Sample::instance.index, Sample::follower.index, {1, -2, 0.5f}},
+                        {Sample::crate.index, Sample::instance.index, {1, 0, 0}}};
+    MakeCurrent(scene, Sample::crate);
+    const auto wayFromJoint = [&] {
+        const Mat4 parent = StandingPlacement(Mesh(Sample::instance));
+        return PlaceOf(Mesh(Sample::follower)).position -
+               Transformed(scene.addedLinks.front().offset, parent);
+    };
+    const Vec3 before = wayFromJoint();
+    ASSERT_TRUE(IsDone(ScaleByFactors(edit, {{2, 2, 2}})));
+    EXPECT_LT(Vec3Length(wayFromJoint() - before), 1e-4f);
+}
+
 TEST_F(Transforming, ArrowsTurnVerticesAndShapesTheSameWayAsObjects) {
     MakeCurrent(scene, Sample::morph);
     Object3D& mesh = Mesh(Sample::morph);

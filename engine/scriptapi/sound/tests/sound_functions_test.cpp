@@ -172,10 +172,17 @@ TEST(SoundFunctions, SoundsThatStartAnewHaveNoPlace) {
     for (const char* end : {"stopSound(0);", "freeSound(0); loadSound(0, \"flat.wav\");",
                             "loadSound(0, \"flat.wav\");"}) {
         SoundGame game;
-        game.Run(std::string("vector p; initSound(); loadSound(0, \"flat.wav\"); playSound(0, 1);"
-                             "set3DSound(0, p, 1);") +
-                 end + "playSound(0, 1);");
-        EXPECT_THAT(RunShare<GameSound>(game.session).sound3DList, testing::IsEmpty()) << end;
+        game.Compile(std::string("int n; vector p; void OPEN() { initSound();"
+                                 "loadSound(0, \"flat.wav\"); playSound(0, 1); }"
+                                 "void LOOP() { n++; if (n == 1) set3DSound(0, p, 1);"
+                                 "if (n == 2) {") +
+                     end + "playSound(0, 1); } }");
+        game.Start();
+        const std::vector<Sound3DRequest>& places = RunShare<GameSound>(game.session).sound3DList;
+        game.Frames(1);
+        EXPECT_EQ(places.size(), 1u) << end;
+        game.Frames(1);
+        EXPECT_THAT(places, testing::IsEmpty()) << end;
     }
 }
 
