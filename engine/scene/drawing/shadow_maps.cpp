@@ -1,6 +1,7 @@
 #include "engine/scene/drawing/shadow_maps.h"
 
 #include <algorithm>
+#include <cstddef>
 #include <cstring>
 
 namespace {
@@ -125,7 +126,7 @@ void NoteCaster(ScenePass& pass, const VertexBuffer& given, const VertexBuffer* 
 
     const VertexBuffer* pointer = &buffer;
     Add(notes, &pointer, sizeof(pointer));
-    Add(notes, &surface, sizeof(surface));
+    Add(notes, &surface, offsetof(DrawnSurface, isMirror)); // no more: the padding may be anything
     const int numbers[] = {selection.currentRangeId, buffer.drawIndexCount, buffer.firstMorphKey,
                            buffer.secondMorphKey};
     Add(notes, numbers, sizeof(numbers));
