@@ -156,7 +156,8 @@ std::vector<int16_t> ResampleTo44100(std::span<const int16_t> samples, int rate)
     const float stretch = static_cast<float>(SOUND_RATE) / static_cast<float>(rate);
     std::vector<int16_t> result(static_cast<size_t>(
         TruncateToRange(stretch * static_cast<float>(samples.size()), 0, maxSoundSamples)));
-    const double step = static_cast<double>(rate) / SOUND_RATE;
+    // A trace off the rate, so that a loop's last step is as long as the others.
+    const double step = static_cast<double>(samples.size()) / static_cast<double>(result.size());
     for (size_t i = 0; i < result.size(); i++) {
         const double position = static_cast<double>(i) * step;
         const auto index = static_cast<size_t>(position);

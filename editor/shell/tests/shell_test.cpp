@@ -760,9 +760,26 @@ TEST_F(Shell, FilmsLastAsLongAsTheirAnimation) {
             steps += game.frameStepFactor;
         }
         EXPECT_FALSE(Plays());
-        EXPECT_NEAR(steps, c.steps, 0.11f); // a last short one shows the end
+        EXPECT_NEAR(steps, c.steps + 2, 0.01f); // two that leave the last key end it
         EXPECT_EQ(ReadTextFile(path).value_or("").substr(0, 6), std::string("MOVIE") + c.pictures);
     }
+}
+
+TEST_F(Shell, FilmsGoOnWhileTheScriptHoldsTheLastKey) {
+    ASSERT_TRUE(ResizeAnimationKeys(Scene().keyframeTrack, AnimatedSceneOf(Scene()), 2));
+    Scene().keyframeTrack.animationSpeed = 500;
+    Scene().scripts[0] =
+        "void OPEN() {} void CLOSE() {}"
+        "void LOOP() { if (getDT() > 2) setDT(2); }";
+    StartMovieCapture(program, {.path = JoinPath(folder.Path(), "a.movie")});
+    for (int i = 0; i < 20; i++) {
+        Frame();
+    }
+    EXPECT_TRUE(IsCapturingMovie(program));
+    EXPECT_EQ(CurrentSession(program).game->frameStepFactor, 2);
+    Type({f3});
+    Frame();
+    EXPECT_FALSE(IsCapturingMovie(program));
 }
 
 TEST_F(Shell, PicturesOfTheViewArentStretched) {

@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <cmath>
+#include <numbers>
+
 #include "engine/sound/tests/test_sounds.h"
 
 namespace {
@@ -22,6 +25,20 @@ TEST(SoundFiles, WavIsBroughtToTheMixersRate) {
     EXPECT_EQ(slot->samples[1000], 5000);
     EXPECT_EQ(slot->samples.back(), 4995); // half-way back to the start
     EXPECT_EQ(ResampleTo44100(ramp, 44100), ramp);
+}
+
+// Whole swings of a tone, whose length is no whole number of the mixer's samples.
+TEST(SoundFiles, LoopsOfOtherRatesDontTick) {
+    for (const int rate : {8000, 32000, 48000, 96000}) {
+        std::vector<int16_t> loop(static_cast<size_t>(rate) / 50 + 1);
+        const double turn = 4 * 2 * std::numbers::pi / static_cast<double>(loop.size());
+        for (size_t i = 0; i < loop.size(); i++) {
+            loop[i] = static_cast<int16_t>(20000 * std::sin(turn * static_cast<double>(i)));
+        }
+        const std::vector<int16_t> result = ResampleTo44100(loop, rate);
+        const int lastStep = result[0] - result.back();
+        EXPECT_NEAR(lastStep, result[1] - result[0], 50) << rate;
+    }
 }
 
 TEST(SoundFiles, KindsOfWavSamples) {
