@@ -408,15 +408,7 @@ void MainWindow::SetToolChoices(int command, const std::vector<std::string>& tex
     if (state->toolBar == nullptr || !state->toolBar->choices.contains(command)) {
         return;
     }
-    QComboBox& choice = *state->toolBar->choices[command];
-    choice.clear();
-    for (const std::string& text : texts) {
-        choice.addItem(ToQt(text));
-    }
-    choice.setCurrentIndex(selected);
-    // The list may be wider than the closed box.
-    constexpr int listBorders = 24;
-    choice.view()->setMinimumWidth(choice.view()->sizeHintForColumn(0) + listBorders);
+    FillChoice(*state->toolBar->choices[command], texts, selected);
 }
 
 void MainWindow::ShowTip(std::string_view text, int frames) {
