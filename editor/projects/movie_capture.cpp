@@ -66,10 +66,10 @@ float RestOfAnimation(EditorProgram& program) {
     if (lastKey == 0 || track.animationSpeed <= 0) {
         return std::numeric_limits<float>::infinity();
     }
-    const int lap = lastKey + 1;
-    const int end = (game.options.singlePlay ? lastKey : lap) - track.loopCount * lap;
+    const auto lap = static_cast<float>(lastKey + 1);
+    const float end = game.options.singlePlay ? lap - 1 : lap;
     constexpr float framesAtSpeed1 = 1000; // from key to key
-    return (static_cast<float>(end) - game.frameDT) * framesAtSpeed1 /
+    return (end - static_cast<float>(track.loopCount) * lap - game.frameDT) * framesAtSpeed1 /
            static_cast<float>(track.animationSpeed);
 }
 
@@ -198,15 +198,16 @@ void CaptureMovieFrame(EditorProgram& program) {
     // The game moves on after the scene is drawn: this is what the picture shows.
     const float shown = std::exchange(capture.rest, RestOfAnimation(program));
     // A script may keep the clock at the last key, for the game that goes on. That shows only in
-    // the step after the one that leaves the key.
+    // the step after the one that leaves the key. One that rewinds the clock there ends the film.
     constexpr float smallestStep = 0.1f, stepPastEnd = 1, rounding = 0.5f;
     const bool isHeld = shown - capture.rest < step - rounding;
-    const bool isOver = !game.gameRunActive || (shown < -rounding && !isHeld);
+    const bool beginsAnew = shown < rounding && game.frameDT < 1;
+    const bool isOver = !game.gameRunActive || (shown < -rounding && (!isHeld || beginsAnew));
     // The first frame was drawn before the game had moved anything; the one in which it ends shows
     // the editor again.
     const bool isFirst = capture.captureFrameCounter++ == 1;
     const bool isSound = isFirst || isOver || WriteFrame(program, capture);
-    if (!isSound || isOver) {
+    if (!isSound || isOver || beginsAnew) {
         EndCapture(program, isSound);
     } else if (isHeld || capture.rest > movieFrameStep) {
         game.fixedFrameStep = movieFrameStep;
