@@ -365,10 +365,12 @@ TEST(ShippedTemplates, DialogsSaveAndLoadFilesButNoFolders) {
     TestGame game({.bind = BindScriptFunctions, .scene = TestScene::Empty, .fonts = true});
     auto script = ReadScriptTemplate(game.session.folders.program, "dialog-class");
     ASSERT_TRUE(script);
-    Replace(*script, "\tDraw();\n",
-            "\tDraw();\n\tif (step == 0) SaveText();\n\tif (step == 2) LoadText();\n"
-            "\tstep++;\n\tTake();\n");
-    Replace(*script, "void CLOSE()\n{", "int step;\nvoid CLOSE()\n{ LOG(text);");
+    Replace(
+        *script, "\tDraw();\n",
+        "\tDraw();\n\tif (step == 0) SaveText();\n\tif (step == 2) LoadText();\n"
+        "\tif (step == 4) { LOG(text); addTextCtrlString(buttons, field, \"ä\"); SaveText(); }\n"
+        "\tstep++;\n\tTake();\n");
+    Replace(*script, "void CLOSE()\n{", "int step;\nvoid CLOSE()\n{");
     const auto choose = [&game](const std::string& path) {
         DialogItem& item = ToolkitOf(game.session).scriptDialogs[1]->items[0];
         EXPECT_EQ(ChooseFile(item, path), fileChosen);
@@ -380,14 +382,21 @@ TEST(ShippedTemplates, DialogsSaveAndLoadFilesButNoFolders) {
     EXPECT_FALSE(FileExists(folder + ".txt"));
     choose(folder + "/notes");
     game.Frames();
-    EXPECT_EQ(ReadTextFile(folder + "/notes.txt"), "Write something here.\r\n");
+    EXPECT_EQ(ReadTextFile(folder + "/notes.txt"), "Write something here.");
 
-    ASSERT_TRUE(SaveTextFile(folder + "/notes.txt", "Another text"));
+    std::string longest = "x";
+    while (longest.size() < 4095) {
+        longest += "ä";
+    }
+    ASSERT_TRUE(SaveTextFile(folder + "/notes.txt", longest));
     game.Frames();
     choose(folder + "/notes.txt");
+    game.Frames(2);
+    choose(folder + "/longer");
     game.Frames();
+    EXPECT_FALSE(FileExists(folder + "/longer.txt")) << "its end would be lost";
     game.Stop();
-    EXPECT_THAT(game.logged, testing::ElementsAre("Another text"));
+    EXPECT_THAT(game.logged, testing::ElementsAre(longest));
 }
 
 // In a new project.
