@@ -188,6 +188,10 @@ void TraceInto(EditorProgram& program, const CommandCall& call) {
 }
 
 DialogFlow AskForMovie(EditorProgram& program) {
+    if (CurrentSession(program).game->gameRunActive) {
+        ShowMessageText(program, animationPlayingMessage);
+        co_return; // the film starts the game itself
+    }
     MovieOptions options;
     FileQuestion question = {.choice = FileChoice::Save,
                              .title = "Export",

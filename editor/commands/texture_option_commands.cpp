@@ -157,6 +157,7 @@ Outcome NoiseOnSlopes(Edit& edit, int slot, const CommandCall&) {
 
 // A module of that name edits the heights. Without it nothing happens.
 void EditHeights(EditorProgram& program, const CommandCall&) {
+    RefreshModules(program);
     const int module = FindModuleByName(*program.modules, "Bump Mapping");
     if (const int slot = ChosenTexture(program); slot >= 0 && module >= 0) {
         CurrentEditor(program).modes.currentTexture = slot; // the module asks for it

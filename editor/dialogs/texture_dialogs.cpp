@@ -332,6 +332,7 @@ DialogFlow TexturesDialog(EditorProgram& program, int id, int texture) {
     }
     std::string module;
     const auto startModule = [&](const char* name) {
+        RefreshModules(program);
         if (FindModuleByName(*program.modules, name) < 0) {
             ShowMessageText(program, Joined("The module \"", name, "\" is not installed."));
             return;

@@ -616,6 +616,7 @@ void SyncAnimationPanel(EditorProgram& program) {
                    .cameraAnimation = options.cameraAnimation, // of a project opened before
                    .showAnimationInfo = true,
                    .drawGrid = true,
+                   .singlePlay = options.singlePlay, // of a game that runs already
                    .showLights = true,
                    .showObjectInfo = true};
     }

@@ -219,6 +219,15 @@ std::vector<ModuleEntry> ReadModules(std::string_view folder) {
     return entries;
 }
 
+std::vector<std::string> RefreshModules(EditorProgram& program) {
+    std::vector<std::string> names;
+    program.modules->entries = ReadModules(JoinPath(program.folders.program, "modules"));
+    for (const ModuleEntry& module : program.modules->entries) {
+        names.push_back(module.name);
+    }
+    return names;
+}
+
 int FindModuleByName(const Modules& modules, std::string_view name) {
     const auto found = std::ranges::find(modules.entries, name, &ModuleEntry::name);
     return found != modules.entries.end() ? static_cast<int>(found - modules.entries.begin()) : -1;

@@ -52,6 +52,8 @@ struct Modules {
 
 // Those of a folder, in the order of their file names. What can't be read is left out.
 std::vector<ModuleEntry> ReadModules(std::string_view folder);
+// Reads those of the program's folder anew: the user may have added some. Returns their names.
+std::vector<std::string> RefreshModules(EditorProgram& program);
 int FindModuleByName(const Modules& modules, std::string_view name); // -1: there is none
 
 // Do nothing but tell the user why, if the module can't run now.

@@ -32,7 +32,7 @@ struct MovieCapture {
     int captureFrameCounter = 0;      // frames that were seen, and 1; 0: nothing is captured
     int writtenFrames = 0;
     bool hasNewFolder = false; // of which the user doesn't know
-    bool isAtEnd = false;      // of the animation
+    float rest = 0;            // of the animation, after the last frame
 };
 
 // Pictures that lie there aren't replaced: the new ones get a folder of their own then.
@@ -57,7 +57,8 @@ MovieCapture& CaptureOf(EditorProgram& program) {
     return CurrentEditor(program).shares.Get<MovieCapture>();
 }
 
-// What the animation still has to show, in 60ths of a second. One that loops closes its round.
+// What the animation still has to show, in 60ths of a second; below 0: what it has gone beyond its
+// end. One that loops closes its round.
 float RestOfAnimation(EditorProgram& program) {
     const GameRun& game = *CurrentSession(program).game;
     const KeyframeTrack& track = CurrentScene(program).keyframeTrack;
@@ -65,11 +66,11 @@ float RestOfAnimation(EditorProgram& program) {
     if (lastKey == 0 || track.animationSpeed <= 0) {
         return std::numeric_limits<float>::infinity();
     }
-    const int end = game.options.singlePlay ? lastKey : lastKey + 1;
+    const auto lap = static_cast<float>(lastKey + 1);
+    const float end = game.options.singlePlay ? lap - 1 : lap;
     constexpr float framesAtSpeed1 = 1000; // from key to key
-    return track.loopCount > 0 ? 0
-                               : (static_cast<float>(end) - game.frameDT) * framesAtSpeed1 /
-                                     static_cast<float>(track.animationSpeed);
+    return (end - static_cast<float>(track.loopCount) * lap - game.frameDT) * framesAtSpeed1 /
+           static_cast<float>(track.animationSpeed);
 }
 
 void WriteHead(FileWriter& file, int frameCount) {
@@ -176,6 +177,7 @@ void StartMovieCapture(EditorProgram& program, const MovieOptions& options) {
     game.fixedFrameStep = movieFrameStep;
     DoPlayGame(program);
     ViewOf(program).isCapturing = game.gameRunActive;
+    capture.rest = RestOfAnimation(program);
     if (!game.gameRunActive) {
         capture = {};
         game.fixedFrameStep = 0;
@@ -191,18 +193,25 @@ void CaptureMovieFrame(EditorProgram& program) {
     if (capture.captureFrameCounter <= 0) {
         return;
     }
+    GameRun& game = *CurrentSession(program).game;
+    const float step = game.frameStepFactor;
+    // The game moves on after the scene is drawn: this is what the picture shows.
+    const float shown = std::exchange(capture.rest, RestOfAnimation(program));
+    // A script may keep the clock at the last key, for the game that goes on. That shows only in
+    // the step after the one that leaves the key. One that rewinds the clock there ends the film.
+    constexpr float smallestStep = 0.1f, stepPastEnd = 1, rounding = 0.5f;
+    const bool isHeld = shown - capture.rest < step - rounding;
+    const bool beginsAnew = shown < rounding && game.frameDT < 1;
+    const bool isOver = !game.gameRunActive || (shown < -rounding && (!isHeld || beginsAnew));
     // The first frame was drawn before the game had moved anything; the one in which it ends shows
     // the editor again.
-    const bool isPlaying = CurrentSession(program).game->gameRunActive;
     const bool isFirst = capture.captureFrameCounter++ == 1;
-    const bool isSound = isFirst || !isPlaying || WriteFrame(program, capture);
-    if (!isSound || !isPlaying || capture.isAtEnd) {
+    const bool isSound = isFirst || isOver || WriteFrame(program, capture);
+    if (!isSound || isOver || beginsAnew) {
         EndCapture(program, isSound);
-        return;
+    } else if (isHeld || capture.rest > movieFrameStep) {
+        game.fixedFrameStep = movieFrameStep;
+    } else {
+        game.fixedFrameStep = capture.rest > smallestStep ? capture.rest : stepPastEnd;
     }
-    // The game moves on after the scene is drawn, so its end is seen in the next picture.
-    constexpr float shortestStep = 0.1f; // what is less comes from rounding
-    const float rest = RestOfAnimation(program);
-    capture.isAtEnd = rest < shortestStep;
-    CurrentSession(program).game->fixedFrameStep = std::clamp(rest, shortestStep, movieFrameStep);
 }

@@ -117,6 +117,7 @@ MainWindowEvents EditorWindow::Events() {
                     RequestFrame(program);
                 }
             },
+        .choices = [this](int) { return RefreshModules(program); },
         .frame = [this] { RunPass(); },
         .key =
             [this](const KeyEvent& event) {
@@ -142,12 +143,7 @@ void EditorWindow::FillWindow() {
     window.SetSize(program.settings.windowWidth, program.settings.windowHeight);
     window.SetMenu(MenuBarItems());
     ShowRecentFiles(program);
-    program.modules->entries = ReadModules(JoinPath(program.folders.program, "modules"));
-    std::vector<std::string> moduleNames;
-    for (const ModuleEntry& module : program.modules->entries) {
-        moduleNames.push_back(module.name);
-    }
-    CreateRebarAndToolbar(window, moduleNames);
+    CreateRebarAndToolbar(window, RefreshModules(program));
 }
 
 bool EditorWindow::PrepareDevice(std::string& error) {

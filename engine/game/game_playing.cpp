@@ -417,8 +417,13 @@ void AdvanceFrameTimer(Session& session) {
     // Of 60 in a second. After a long pause the game goes on from where it stood.
     constexpr double framesEachSecond = 60;
     constexpr double longestPause = 100;
+    GameRun& game = *session.game;
     const double now = ClockSeconds();
-    const double frames = (now - std::exchange(session.game->lastFrame, now)) * framesEachSecond;
+    const double frames = (now - std::exchange(game.lastFrame, now)) * framesEachSecond;
+    if (game.fixedFrameStep > 0) {
+        // Scripts that measure the time of a frame find the same.
+        game.lastAsked += (frames - game.fixedFrameStep) / framesEachSecond;
+    }
     SetFrameStep(session, frames <= longestPause ? static_cast<float>(frames) : 1);
 }
 

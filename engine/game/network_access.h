@@ -7,5 +7,6 @@
 
 struct NetworkAccess {
     uint32_t machine = 0;     // the only address of this machine to use; 0: all of its networks
+    double patience = 15;     // seconds that a function waits for others at most
     std::string lobbyAddress; // of a web server that brings players together; empty: there is none
 };

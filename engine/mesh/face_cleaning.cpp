@@ -377,9 +377,7 @@ private:
             for (Side& side : sides) {
                 if (regions[side.region].side >= 0 && !Triangulate(side, outlines)) {
                     regions[side.region].side = -1;
-                    for (const Contour& contour : side.contours) {
-                        isComplete = !outlines.Restore(contour) && isComplete;
-                    }
+                    isComplete = !outlines.Restore(CornersOf(side.region)) && isComplete;
                 }
             }
         }
@@ -435,6 +433,16 @@ private:
         }
     }
 
+    // Also those within the region: where several layers lie in its plane, others may need them.
+    std::vector<int> CornersOf(int region) const {
+        std::vector<int> corners;
+        for (const int number : MembersOf(region)) {
+            const ObjectFace& face = source.faces[number];
+            corners.insert(corners.end(), {face.n0, face.n1, face.n2});
+        }
+        return corners;
+    }
+
     // Once more only if its outline has changed.
     bool Triangulate(Side& side, const SharedOutlines& outlines) {
         ContourList contours;
@@ -458,7 +466,38 @@ private:
                                    side.triangles) &&
                !side.triangles.empty() &&
                static_cast<int>(side.triangles.size()) == points + 2 * outlinesWithArea - 4 &&
-               (!rules.keepsArea || TrianglesCoverRegion(side));
+               TrianglesKeepOutline(side) && (!rules.keepsArea || TrianglesCoverRegion(side));
+    }
+
+    // Outlines that run back over themselves, or over others, can't be filled up to all their
+    // edges.
+    static bool TrianglesKeepOutline(const Side& side) {
+        std::vector<std::array<int, 3>> edges; // ends in order, and 1 or -1 for the direction
+        const auto add = [&](int from, int to, int sign) {
+            edges.push_back({std::min(from, to), std::max(from, to), from < to ? sign : -sign});
+        };
+        for (const Contour& contour : side.simplified) {
+            for (size_t i = 0; i < contour.size(); i++) {
+                add(contour[i], contour[(i + 1) % contour.size()], 1);
+            }
+        }
+        for (const auto& [a, b, c] : side.triangles) {
+            add(a, b, -1);
+            add(b, c, -1);
+            add(c, a, -1);
+        }
+        std::ranges::sort(edges);
+        for (size_t i = 0; i < edges.size();) {
+            int sum = 0;
+            const auto [from, to, sign] = edges[i];
+            for (; i < edges.size() && edges[i][0] == from && edges[i][1] == to; i++) {
+                sum += edges[i][2];
+            }
+            if (sum != 0 && from != to) {
+                return false;
+            }
+        }
+        return true;
     }
 
     double AreaOf(int a, int b, int c) const {

@@ -10,13 +10,16 @@
 
 namespace {
 
-// For each vertex the first one at its place. Only those on open edges can have others there.
+// For each vertex the first one at its place. Only those on edges where a face has no neighbour of
+// its own can have others there.
 std::vector<int> FindPlacesOnSeams(const Object3D& object,
                                    std::span<const FaceNeighbours> neighbours) {
     std::vector<bool> isOnSeam(object.vertices.size());
-    for (size_t face = 0; face < neighbours.size(); face++) {
+    for (int face = 0; face < static_cast<int>(neighbours.size()); face++) {
         for (int edge = 0; edge < 3; edge++) {
-            if (neighbours[face][edge] < 0) {
+            const int other = neighbours[face][edge];
+            if (other < 0 ||
+                std::ranges::find(neighbours[other], face) == neighbours[other].end()) {
                 isOnSeam[Corner(object.faces[face], edge)] = true;
                 isOnSeam[Corner(object.faces[face], (edge + 1) % 3)] = true;
             }

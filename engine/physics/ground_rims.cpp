@@ -16,12 +16,6 @@ namespace {
 
 // ---- Lines through bodies
 
-// Shares of a way.
-struct WayPart {
-    float from = 0, to = 1;
-
-    bool IsEmpty() const { return !(from < to); }
-};
 constexpr WayPart ahead = {0, std::numeric_limits<float>::infinity()};
 
 WayPart PartInBox(const WorldBox& box, const Vec3& from, const Vec3& way, WayPart part) {
@@ -119,9 +113,10 @@ WayPart PartInProp(const Prop& prop, const WorldBox& box, const WorldFace& face,
                : part;
 }
 
-// How far a body reaches behind the face at both ends of what it holds of a rim.
-std::array<float, 2> DepthsAtEnds(const Prop& prop, const WorldBox& box, const WorldFace& face,
-                                  const Rim& rim, const WayPart& part, float margin) {
+// How far a body reaches behind the face at both ends of what it holds of a rim, and between them:
+// round ones are deepest there.
+std::array<float, 3> DepthsAlong(const Prop& prop, const WorldBox& box, const WorldFace& face,
+                                 const Rim& rim, const WayPart& part, float margin) {
     // The ends themselves lie on the body's sides.
     const float within = 0.01f * (part.to - part.from);
     const auto depthAt = [&](float share) {
@@ -133,7 +128,8 @@ std::array<float, 2> DepthsAtEnds(const Prop& prop, const WorldBox& box, const W
         }
         return std::max(0.0f, depth);
     };
-    return {depthAt(part.from + within), depthAt(part.to - within)};
+    return {depthAt(part.from + within), depthAt((part.from + part.to) / 2),
+            depthAt(part.to - within)};
 }
 
 // From the rim to the middle of a sphere that no face beside the rim holds.
@@ -223,12 +219,15 @@ bool RimsTouchProp(const StaticMeshCollider& collider, int face, const Prop& pro
             touches = true;
             // Where a tilted body begins to reach in, it may still fall flat.
             constexpr float leastShare = 0.3f;
-            const std::array ends = {rim.from + rim.way * part.from, rim.from + rim.way * part.to};
-            const std::array<float, 2> depths =
-                DepthsAtEnds(prop, box, ground, rim, part, worker.envelope);
-            for (int i = 0; i < 2; i++) {
-                if (depths[i] >= leastShare * depths[1 - i]) {
-                    append(ground.normal, ends[i], depths[i]);
+            const std::array shares = {part.from, (part.from + part.to) / 2, part.to};
+            const std::array<float, 3> depths =
+                DepthsAlong(prop, box, ground, rim, part, worker.envelope);
+            const float deeperEnd = std::max(depths[0], depths[2]);
+            const float deepest = std::max(deeperEnd, depths[1]);
+            for (int i = 0; i < 3; i++) {
+                const bool isNeeded = i != 1 || depths[1] > 1.1f * deeperEnd;
+                if (isNeeded && depths[i] >= leastShare * deepest) {
+                    append(ground.normal, rim.from + rim.way * shares[i], depths[i]);
                 }
             }
         }

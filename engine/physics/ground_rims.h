@@ -10,6 +10,13 @@
 
 struct Object3D;
 
+// In shares of a way.
+struct WayPart {
+    float from = 0, to = 1;
+
+    bool IsEmpty() const { return !(from < to); }
+};
+
 // Of each face: bit e is set if its edge from corner e to the next one is a rim.
 std::vector<uint8_t> FindRims(const Object3D& object, const WorldMesh& mesh);
 

@@ -52,9 +52,8 @@ bool EdgesCrossPlane(const PlaneTest& test) {
         const float distanceA = PlaneDistance(test.plane.equation, a) - test.Margin();
         const float distanceB = PlaneDistance(test.plane.equation, b) - test.Margin();
         if (distanceA * distanceB < 0) {
-            test.Append(-std::min(distanceA, distanceB),
-                        a + (b - a) * (distanceA / (distanceA - distanceB)),
-                        distanceA < 0 ? edge.a : edge.b);
+            const int corner = distanceA < 0 ? edge.a : edge.b;
+            test.Append(-std::min(distanceA, distanceB), vertices[corner], corner);
             touches = true;
         }
     }

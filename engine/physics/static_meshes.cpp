@@ -102,19 +102,46 @@ struct EdgeEnd {
     float distance;
 };
 
-bool EdgeTouchesFace(const MeshTest& test, const WorldFace& face, const EdgeEnd& from,
-                     const EdgeEnd& to) {
-    if (!(from.distance * to.distance < 0)) {
+// Of a way through the face's plane, what is straight before or behind the face.
+WayPart PartOverFace(const WorldFace& face, const Vec3& start, const Vec3& way) {
+    WayPart part;
+    for (int i = 0; i < 3; i++) {
+        const Vec3& corner = face.corners[i];
+        const Vec3 inward = Cross(face.corners[(i + 1) % 3] - corner, face.normal);
+        const float atStart = Vec3Dot(inward, start - corner) - insideTolerance;
+        const float gained = Vec3Dot(inward, way);
+        if (atStart < 0 && !(atStart + gained >= 0)) {
+            return {1, 0};
+        }
+        if (atStart < 0) {
+            part.from = std::max(part.from, -atStart / gained);
+        } else if (atStart + gained < 0) {
+            part.to = std::min(part.to, -atStart / gained);
+        }
+    }
+    return part;
+}
+
+// The contact is where the edge reaches deepest behind the face: at its corner, unless that is
+// beside the face.
+bool EdgeTouchesFace(const MeshTest& test, const WorldFace& face, const EdgeEnd& a,
+                     const EdgeEnd& b) {
+    if (!(a.distance * b.distance < 0)) {
         return false;
     }
-    const Vec3 point =
-        from.point + (to.point - from.point) * (from.distance / (from.distance - to.distance));
-    if (!FaceHolds(face, point, insideTolerance) ||
-        GrazesRim(test.collider, test.face, test.prop, test.middle, point)) {
+    const EdgeEnd &before = a.distance < 0 ? b : a, &behind = a.distance < 0 ? a : b;
+    const Vec3 way =
+        (behind.point - before.point) * (behind.distance / (behind.distance - before.distance));
+    const Vec3 crossing = behind.point - way;
+    const WayPart part = PartOverFace(face, crossing, way);
+    // An edge that lies nearly flat may cross the plane of the ground over one face, and have its
+    // corner over the next.
+    const float firstDepth = -behind.distance * part.from;
+    if (part.IsEmpty() || firstDepth > 2 * test.worker.envelope ||
+        GrazesRim(test.collider, test.face, test.prop, test.middle, crossing + way * part.from)) {
         return false;
     }
-    const EdgeEnd& behind = from.distance < 0 ? from : to;
-    test.Append(-behind.distance, face.normal, point, behind.corner);
+    test.Append(-behind.distance * part.to, face.normal, crossing + way * part.to, behind.corner);
     return true;
 }
 

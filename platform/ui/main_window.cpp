@@ -408,15 +408,7 @@ void MainWindow::SetToolChoices(int command, const std::vector<std::string>& tex
     if (state->toolBar == nullptr || !state->toolBar->choices.contains(command)) {
         return;
     }
-    QComboBox& choice = *state->toolBar->choices[command];
-    choice.clear();
-    for (const std::string& text : texts) {
-        choice.addItem(ToQt(text));
-    }
-    choice.setCurrentIndex(selected);
-    // The list may be wider than the closed box.
-    constexpr int listBorders = 24;
-    choice.view()->setMinimumWidth(choice.view()->sizeHintForColumn(0) + listBorders);
+    FillChoice(*state->toolBar->choices[command], texts, selected);
 }
 
 void MainWindow::ShowTip(std::string_view text, int frames) {
@@ -426,7 +418,7 @@ void MainWindow::ShowTip(std::string_view text, int frames) {
     if (text.empty() || QApplication::activeModalWidget() != nullptr) {
         return;
     }
-    auto* tip = new QLabel(state.get(), Qt::ToolTip | Qt::WindowTransparentForInput);
+    auto* tip = new QLabel(state.get(), Qt::ToolTip);
     state->tip = tip;
     tip->setObjectName("tip");
     tip->setTextFormat(Qt::PlainText);
@@ -439,6 +431,9 @@ void MainWindow::ShowTip(std::string_view text, int frames) {
     tip->adjustSize();
     state->PlaceTip();
     tip->show();
+    // Clicks go through it, also where the pointer is quicker. Under X11 Qt forgets this when it
+    // shows a window.
+    tip->windowHandle()->setFlag(Qt::WindowTransparentForInput);
     if (frames > 0) {
         QTimer::singleShot(frames * 1000 / framesPerSecond, tip, &QObject::deleteLater);
     }

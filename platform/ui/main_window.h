@@ -54,6 +54,8 @@ struct MouseEvent {
 struct MainWindowEvents {
     std::function<void(int command)> command = {};
     std::function<void(int command, int index)> choice = {}; // of a ToolKind::Choice
+    // What such a list offers, asked whenever it opens. Left out: what SetToolChoices gave it.
+    std::function<std::vector<std::string>(int command)> choices = {};
     std::function<void()> frame = {};                        // draw now; see RequestFrame
     std::function<void(int width, int height)> resized = {}; // the viewport, in pixels
     std::function<void(const KeyEvent&)> key = {};           // after the key table has it

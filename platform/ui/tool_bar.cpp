@@ -5,6 +5,8 @@
 #include "platform/ui/theme.h"
 
 #include <QtGui/QScreen>
+#include <QtGui/QWheelEvent>
+#include <QtWidgets/QAbstractItemView>
 #include <QtWidgets/QComboBox>
 #include <QtWidgets/QToolButton>
 
@@ -23,6 +25,35 @@ BarSize SizeForDesktop(int width) {
 }
 
 } // namespace
+
+// A list that is filled when it opens.
+class ToolBar::Choice : public QComboBox {
+public:
+    std::function<std::vector<std::string>()> texts;
+
+    void showPopup() override {
+        if (texts) {
+            const QString selected = currentText();
+            FillChoice(*this, texts(), 0);
+            setCurrentIndex(std::max(findText(selected), 0));
+        }
+        QComboBox::showPopup();
+    }
+
+protected:
+    void wheelEvent(QWheelEvent* event) override { event->ignore(); } // it would choose unseen
+};
+
+void FillChoice(QComboBox& choice, const std::vector<std::string>& texts, int selected) {
+    choice.clear();
+    for (const std::string& text : texts) {
+        choice.addItem(ToQt(text));
+    }
+    choice.setCurrentIndex(selected);
+    // The list may be wider than the closed box.
+    constexpr int listBorders = 24;
+    choice.view()->setMinimumWidth(choice.view()->sizeHintForColumn(0) + listBorders);
+}
 
 ToolBar::ToolBar(std::span<const ToolItem> items, const MainWindowEvents& events) {
     setMovable(false);
@@ -51,7 +82,10 @@ ToolBar::ToolBar(std::span<const ToolItem> items, const MainWindowEvents& events
 }
 
 void ToolBar::AddChoice(const ToolItem& item, const MainWindowEvents& events) {
-    auto* choice = new QComboBox;
+    auto* choice = new Choice;
+    if (events.choices) {
+        choice->texts = [ask = events.choices, command = item.command] { return ask(command); };
+    }
     choice->setPalette(FramePalette());
     choice->setFocusPolicy(Qt::NoFocus); // an open list has the keyboard all the same
     choice->setAccessibleName(ToQt(item.text));

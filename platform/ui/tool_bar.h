@@ -7,8 +7,12 @@
 #include <QtWidgets/QToolBar>
 
 #include <map>
+#include <string>
+#include <vector>
 
 class QComboBox;
+
+void FillChoice(QComboBox& choice, const std::vector<std::string>& texts, int selected);
 
 // Its icons have the size that suits the desktop, or a smaller one while the window is too narrow.
 class ToolBar : public QToolBar {
@@ -23,6 +27,8 @@ protected:
     void resizeEvent(QResizeEvent* event) override;
 
 private:
+    class Choice;
+
     void AddChoice(const ToolItem& item, const MainWindowEvents& events);
     void FitButtons();
 };

@@ -760,7 +760,35 @@ TEST_F(Shell, FilmsLastAsLongAsTheirAnimation) {
             steps += game.frameStepFactor;
         }
         EXPECT_FALSE(Plays());
-        EXPECT_NEAR(steps, c.steps, 0.11f); // a last short one shows the end
+        // Two that leave the last key end it, or one that begins anew.
+        EXPECT_NEAR(steps, c.steps + (c.loops ? 1 : 2), 0.01f);
+        EXPECT_EQ(ReadTextFile(path).value_or("").substr(0, 6), std::string("MOVIE") + c.pictures);
+    }
+}
+
+TEST_F(Shell, FilmsGoOnWhileTheScriptHoldsTheLastKey) {
+    ASSERT_TRUE(ResizeAnimationKeys(Scene().keyframeTrack, AnimatedSceneOf(Scene()), 2));
+    Scene().keyframeTrack.animationSpeed = 500;
+    const std::string path = JoinPath(folder.Path(), "a.movie");
+    struct Case {
+        const char* loop;
+        char pictures;
+    };
+    for (const Case& c :
+         {Case{"if (getDT() > 2) setDT(2);", 19}, // the first frame has none
+          Case{"if (getDT() > 2) setDT(0);", 2}, Case{"if (getDT() >= 2) setDT(0);", 2}}) {
+        SCOPED_TRACE(c.loop);
+        Scene().scripts[0] =
+            std::string("void OPEN() {} void CLOSE() {} void LOOP() {") + c.loop + "}";
+        StartMovieCapture(program, {.path = path});
+        for (int i = 0; i < 20; i++) {
+            Frame();
+        }
+        if (IsCapturingMovie(program)) {
+            EXPECT_EQ(CurrentSession(program).game->frameStepFactor, 2);
+            Type({f3});
+            Frame();
+        }
         EXPECT_EQ(ReadTextFile(path).value_or("").substr(0, 6), std::string("MOVIE") + c.pictures);
     }
 }

@@ -105,7 +105,21 @@ std::optional<PictureShape> LimitedSize(const SceneRecord& scene, PixelMap map,
                                                                 : std::nullopt;
 }
 
-// False: there isn't enough memory. Empty: the picture has this size already.
+// Why MakeSmaller failed: what can't be read although there is room for it is damaged.
+Outcome RefusedToShrink(const SceneRecord& scene, PixelMap map) {
+    const PictureShape& size = *(map.bump ? scene.bumpSlots : scene.textureSlots)[map.slot].picture;
+    ImageBuffer unpacked, picture;
+    if (!PictureOf(scene, map).pixels.empty() ||
+        !CreateImage(unpacked, size.width, size.height, size.grey) ||
+        !CreateImage(picture, size.width, size.height, size.grey)) {
+        return NoMemoryForTexture(map.slot);
+    }
+    return Refused(Joined(map.bump ? "The bump map of texture " : "Texture ", map.slot,
+                          " is damaged and can't be read. Load its picture again or delete it; the "
+                          "others can then be made smaller."));
+}
+
+// False: it can't be read, or there isn't enough memory. Empty: the picture has this size already.
 bool MakeSmaller(const SceneRecord& scene, PixelMap map, const SizeLimit& limit,
                  ImageBuffer& smaller) {
     const std::optional<PictureShape> size = LimitedSize(scene, map, limit);
@@ -313,9 +327,11 @@ Outcome LimitTextureSizes(Edit& edit, const SizeLimit& limit) {
         if (!isChosen[i]) {
             continue;
         }
-        if (!MakeSmaller(scene, {i}, limit, smaller.texture) ||
-            !MakeSmaller(scene, {i, true}, limit, smaller.bump)) {
-            return NoMemoryForTexture(i);
+        if (!MakeSmaller(scene, {i}, limit, smaller.texture)) {
+            return RefusedToShrink(scene, {i});
+        }
+        if (!MakeSmaller(scene, {i, true}, limit, smaller.bump)) {
+            return RefusedToShrink(scene, {i, true});
         }
         if (!smaller.texture.pixels.empty() || !smaller.bump.pixels.empty()) {
             pictures.push_back(std::move(smaller));

@@ -221,6 +221,15 @@ TEST(GamePlaying, TimeOfFrames) {
     run.lastAsked -= 2;
     EXPECT_GE(ElapsedMilliseconds(game.session), 2000);
     EXPECT_LT(ElapsedMilliseconds(game.session), 2000);
+
+    // In a film, each frame of which may take the machine seconds.
+    run.fixedFrameStep = 2;
+    run.lastFrame -= 10;
+    run.lastAsked -= 10;
+    game.Frames();
+    const float elapsed = ElapsedMilliseconds(game.session);
+    EXPECT_GE(elapsed, 33);
+    EXPECT_LT(elapsed, 5000);
 }
 
 TEST(GameCamera, LaterRulesWin) {

@@ -197,6 +197,63 @@ TEST(FaceCleaning, NarrowFacesInFlatSidesKeepTheirTips) {
     EXPECT_TRUE(IsClosed(*CleanFaces(body)));
 }
 
+// As cuts leave them in models that run through themselves: an outline that turns back on a line,
+// and layers in one plane that have no vertices in common with the sides around them.
+TEST(FaceCleaning, BodiesWithLayersStayClosed) {
+    struct {
+        const char* name;
+        Object3D body;
+    } cases[] = {
+        {"line", MakeMesh({{-4, 0, 0}, {1, 0, 0}, {-1, 0, 0}, {4, 0, 0}, {0, 0, 5}, {0, 5, 1}},
+                          {{0, 2, 4},
+                           {2, 1, 4},
+                           {1, 3, 4},
+                           {1, 2, 0},
+                           {1, 2, 3},
+                           {1, 0, 5},
+                           {2, 1, 5},
+                           {3, 2, 5},
+                           {4, 3, 5},
+                           {0, 4, 5}})},
+        {"layers", MakeMesh({{1, 0, 1},
+                             {1, 1, 1},
+                             {2, 2, 0},
+                             {0, 0, 0},
+                             {2, 0, 0},
+                             {2, 0, 1},
+                             {1, 2, 1},
+                             {2, 0, 1},
+                             {1, 1, 1},
+                             {1, 2, 1},
+                             {1, 0, 1},
+                             {1, 0, 0},
+                             {2, 1, 0}},
+                            {{0, 1, 2},
+                             {0, 2, 3},
+                             {0, 3, 1},
+                             {1, 3, 2},
+                             {4, 5, 6},
+                             {4, 6, 1},
+                             {4, 1, 5},
+                             {7, 8, 9},
+                             {0, 5, 4},
+                             {0, 4, 1},
+                             {10, 8, 7},
+                             {5, 1, 4},
+                             {11, 1, 12},
+                             {11, 12, 6},
+                             {11, 6, 1},
+                             {1, 6, 12}})},
+    };
+    for (auto& [name, body] : cases) {
+        SCOPED_TRACE(name);
+        ComputeVertexNormals(body);
+        ASSERT_TRUE(IsClosed(body));
+        EXPECT_TRUE(IsClosed(*MergeCoplanarFaces(body)));
+        EXPECT_TRUE(IsClosed(*CleanFaces(body)));
+    }
+}
+
 // A slight bend is flat enough for the cleaner only.
 TEST(FaceCleaning, BendsAndFacesWithoutArea) {
     Object3D grid = MakeFlatGrid(2);

@@ -107,24 +107,40 @@ TEST(FrameRates, StacksStandOnLiftsInUnevenFrames) {
 }
 
 TEST(FrameRates, PlanksFallFlat) {
-    for (const int frameRate : frameRates) {
-        GameWorld test(frameRate);
-        ASSERT_TRUE(AddPlaneToWorld(test.world, 0, -1, 0, 0, 0.3f, 0.3f));
-        for (int i = 0; i < 100; i++) {
-            const auto number = static_cast<float>(i);
-            auto plank = MakeBoxBody({3 * number, -1.5f, 0}, {1, 0.4f, 1.2f});
-            Mat4 turn;
-            Mat4RotateEulerDegreesVec(turn, {137 * number, 71 * number, 211 * number});
-            QuatFromMatrix(plank->orientation, turn);
-            test.Add(std::move(plank));
-        }
-        test.RunSeconds(6);
-        for (const auto& plank : test.bodies) {
-            const float height = -plank->position.y;
-            const float wrong = std::min(
-                {std::abs(height - 0.2f), std::abs(height - 0.5f), std::abs(height - 0.6f)});
-            EXPECT_LT(wrong, 0.01f) << frameRate;
-            EXPECT_TRUE(plank->resting) << frameRate;
+    struct Case {
+        const char* name;
+        Vec3 size;
+        PropShape shape;
+        bool onMesh;
+    };
+    for (const Case& c : {Case{"planks", {1, 0.4f, 1.2f}, PropShape::TreeBox, false},
+                          Case{"plates", {0.4f, 1.2f, 0.1f}, PropShape::Mesh, false},
+                          Case{"plates on a mesh", {0.4f, 1.2f, 0.1f}, PropShape::Mesh, true}}) {
+        for (const int frameRate : frameRates) {
+            SCOPED_TRACE(testing::Message() << c.name << ", " << frameRate);
+            GameWorld test(frameRate);
+            if (c.onMesh) {
+                test.AddGround(320, 32);
+            } else {
+                ASSERT_TRUE(AddPlaneToWorld(test.world, 0, -1, 0, 0, 0.3f, 0.3f));
+            }
+            for (int i = 0; i < 100; i++) {
+                const auto number = static_cast<float>(i);
+                auto plank = MakeBoxBody({3 * number - 150, -1.5f, 0}, c.size, c.shape);
+                Mat4 turn;
+                Mat4RotateEulerDegreesVec(turn, {137 * number, 71 * number, 211 * number});
+                QuatFromMatrix(plank->orientation, turn);
+                test.Add(std::move(plank));
+            }
+            test.RunSeconds(6);
+            for (const auto& plank : test.bodies) {
+                const float height = -plank->position.y;
+                const float wrong =
+                    std::min({std::abs(height - c.size.x / 2), std::abs(height - c.size.y / 2),
+                              std::abs(height - c.size.z / 2)});
+                EXPECT_LT(wrong, 0.01f);
+                EXPECT_TRUE(plank->resting);
+            }
         }
     }
 }

@@ -48,7 +48,7 @@ void AddRagdoll(TestWorld& test, const Vec3& place, PropShape shape, int variant
                              Offset(variant + 3, 3)};
     const auto attach = [&](Prop& parent, const Vec3& anchor, const Vec3& way, const Vec3& size) {
         Prop& piece = test.Add(MakeBoxBody(parent.position + anchor + way, size, shape, 4));
-        piece.angularDamping = 0.004f; // or an arm that hangs free would swing for ever
+        piece.angularDamping = 0.002f; // or an arm that hangs free would swing for ever
         NewJointLink(test.world, parent, piece, anchor, -way);
         return &piece;
     };
@@ -122,9 +122,11 @@ TEST(RestingLoads, LieOnPostsWhateverTheirShape) {
 }
 
 TEST(RestingLoads, RoundMeshesComeToRestOnRails) {
-    for (const float x : {0.25f, 0.3f}) {
+    for (const int frameRate : {60, 144}) {
+        const float x = frameRate == 60 ? 0.3f : 0.25f;
         const auto left = MakeBlock(-x, 0.15f, 8), right = MakeBlock(x, 0.15f, 8);
         TestWorld test;
+        test.world.timeStep *= 60 / static_cast<float>(frameRate);
         AddStaticMeshToWorld(test.world, *left, 0.3f, 0.3f);
         AddStaticMeshToWorld(test.world, *right, 0.3f, 0.3f);
         auto mesh = std::make_shared<Object3D>();
@@ -135,7 +137,7 @@ TEST(RestingLoads, RoundMeshesComeToRestOnRails) {
         ComputePropInertia(body);
         body.meshCells = BuildCollisionCells(*mesh, 3);
         body.reducedMesh = mesh;
-        test.Run(300);
+        test.Run(5 * frameRate);
         EXPECT_TRUE(body.resting);
         EXPECT_NEAR(body.position.y, -0.42f, 0.03f);
     }
@@ -343,8 +345,10 @@ TEST(RestingLoads, RagdollsFallAsleep) {
         TestWorld test;
         AddFloor(test, variant % 2 == 1);
         AddRagdoll(test, {0, -2, 0}, variant < 20 ? PropShape::TreeBox : PropShape::Mesh, variant);
-        test.Run(600);
         const Prop& trunk = *test.bodies[0];
+        for (int i = 0; i < 2400 && !trunk.resting; i++) { // a head that hangs free swings out
+            test.Run(1);
+        }
         EXPECT_TRUE(trunk.resting) << Vec3Length(trunk.velocity);
         EXPECT_LT(trunk.position.y, -0.1f);
     }

@@ -69,6 +69,12 @@ void ForgetWhoIsKnown(LanSession& session) {
     }
 }
 
+void AwaitNames(LanSession& session) {
+    for (LanPlayerEntry& player : session.players) {
+        player.nameEndTime = ClockSeconds() + session.joinPatience;
+    }
+}
+
 // A new server tells the others to go on when all are there.
 void FinishRejoining(LanSession& session) {
     const auto rejoined =
@@ -86,9 +92,12 @@ void AwaitNewPlayers(LanSession& session) {
     session.meetingEndTime = session.meshMode ? ClockSeconds() + lanPatience : 0;
 }
 
+// Or don't wait for them any longer.
 bool HaveAllNames(const LanSession& session) {
     return std::all_of(session.players.begin(), session.players.begin() + session.playerCount,
-                       [](const LanPlayerEntry& player) { return player.hasName; });
+                       [now = ClockSeconds()](const LanPlayerEntry& player) {
+                           return player.hasName || now > player.nameEndTime;
+                       });
 }
 
 bool WaitsForNoName(const LanSession& session) {
@@ -122,6 +131,7 @@ void TakeOver(LanSession& session, const std::string& address) {
     }
     RemovePlayer(session, 0);
     session.isServer = true;
+    AwaitNames(session);
     ForgetWhoIsKnown(session);
     session.players[0].address = address;
     session.players[0].known = true;
@@ -201,7 +211,9 @@ void LetPlayerIn(LanSession& session, LanConnection& connection) {
     }
     connection.remoteIndex = player;
     connection.hasRejoined = true;
-    session.players[player] = {.known = true, .address = connection.peerText};
+    session.players[player] = {.known = true,
+                               .address = connection.peerText,
+                               .nameEndTime = ClockSeconds() + session.joinPatience};
     session.ready = false;
     LanQueueMessage(session, connection, LanType::AssignIndex, Ints({player, session.myIndex}));
     LanQueueToAll(session, LanType::PlayerCount, Ints({player + 1}));
@@ -373,12 +385,22 @@ void HandleServerMessage(LanSession& session, const LanMessage& message) {
                 if (value > session.playerCount) {
                     session.ready = false;
                     AwaitNewPlayers(session);
+                    for (int i = session.playerCount; i < value; i++) {
+                        session.players[i].isUnreachable = false;
+                    }
                 }
                 session.playerCount = value;
             }
             break;
         case LanType::PeerList:
+            // Those who died aren't in the list, but keep their numbers.
+            for (int i = 1; i < session.playerCount; i++) {
+                session.players[i].isUnreachable = i != session.myIndex;
+            }
             for (const LanPeer& peer : ReadLanPeerList(message.data)) {
+                if (IsPlayer(session, peer.player)) {
+                    session.players[peer.player].isUnreachable = false;
+                }
                 const bool isDialled = std::ranges::any_of(
                     session.dials, [&](const LanDial& dial) { return dial.player == peer.player; });
                 if (session.meshMode && peer.player > 0 && peer.player < mostLanPlayers &&
@@ -475,6 +497,9 @@ void LoseLanConnection(LanSession& session, LanConnection& connection) {
         if (session.isServer && player > 0 && !session.players[player].hasName) {
             session.players[player].lostTime = ClockSeconds();
         }
+        if (player >= 0) {
+            session.players[player].isUnreachable = true;
+        }
         RemoveConnection(session, connection);
     } else if (session.isServer) {
         LetPlayerGo(session, connection);
@@ -504,12 +529,30 @@ void GreetLanPeer(LanSession& session, LanConnection& connection, const LanDial&
 }
 
 void GiveUpLanDial(LanSession& session, const LanDial& dial) {
-    if (dial.purpose != LanDial::Peer) {
+    if (dial.purpose == LanDial::Peer) {
+        session.players[dial.player].isUnreachable = true;
+    } else {
         LoseServer(session);
     }
 }
 
+void RemoveAbsentPlayers(LanSession& session) {
+    for (int i = session.playerCount - 1; i > 0; i--) {
+        if (ConnectionOfPlayer(session, i) == nullptr) {
+            AddEvent(session, i);
+            RemovePlayer(session, i);
+            TellOfRemovedPlayer(session, i, false);
+        }
+    }
+}
+
 void KeepLanHouse(LanSession& session, double now) {
+    if (session.meetingEndTime > 0 && now > session.meetingEndTime) {
+        session.meetingEndTime = 0;
+        for (int i = 0; i < session.playerCount; i++) {
+            session.players[i].isUnreachable = ConnectionOfPlayer(session, i) == nullptr;
+        }
+    }
     if (session.isServer) {
         // Who joins asks for the names, and then all go on. One that was lost before never asks.
         if (!WaitsForNoName(session)) {
@@ -528,13 +571,7 @@ void KeepLanHouse(LanSession& session, double now) {
         }
         if (session.rejoinEndTime > 0 && now > session.rejoinEndTime) {
             // Who has not come by now does not come any more.
-            for (int i = session.playerCount - 1; i > 0; i--) {
-                if (ConnectionOfPlayer(session, i) == nullptr) {
-                    AddEvent(session, i);
-                    RemovePlayer(session, i);
-                    TellOfRemovedPlayer(session, i, true);
-                }
-            }
+            RemoveAbsentPlayers(session);
             for (const auto& connection : session.connections) {
                 connection->hasRejoined = true;
             }

@@ -23,5 +23,8 @@ void LoseLanConnection(LanSession& session, LanConnection& connection);
 void GreetLanPeer(LanSession& session, LanConnection& connection, const LanDial& dial);
 void GiveUpLanDial(LanSession& session, const LanDial& dial);
 
+// The server of a mesh keeps players who died, until somebody else becomes the server.
+void RemoveAbsentPlayers(LanSession& session);
+
 // What is due by the clock.
 void KeepLanHouse(LanSession& session, double now);

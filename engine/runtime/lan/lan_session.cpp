@@ -248,7 +248,8 @@ bool SendData(LanSession& session, LanConnection* connection, LanType type,
 
 bool HasMetAll(LanSession& session) {
     for (int i = 0; i < session.playerCount; i++) {
-        if (i != session.myIndex && ConnectionOfPlayer(session, i) == nullptr) {
+        if (i != session.myIndex && !session.players[i].isUnreachable &&
+            ConnectionOfPlayer(session, i) == nullptr) {
             return false;
         }
     }
@@ -301,6 +302,9 @@ void LeaveLanSession(LanSession& session) {
         }
         isServer = session.isServer;
         session.lossDetection = false;
+        if (isServer && session.meshMode) {
+            RemoveAbsentPlayers(session); // none of them can be the successor
+        }
         const std::string& successor = session.players[1].address;
         std::vector<uint8_t> address;
         AppendLanText(address, successor);
@@ -406,7 +410,7 @@ LanState StateOfLan(LanSession& session) {
 
 bool IsLanReady(LanSession& session) {
     const std::lock_guard guard(session.lock);
-    return session.ready && (ClockSeconds() > session.meetingEndTime || HasMetAll(session));
+    return session.ready && (session.meetingEndTime == 0 || HasMetAll(session));
 }
 
 bool HasLanOutput(LanSession& session) {

@@ -17,6 +17,7 @@
 // record; the functions below take it themselves.
 
 #include <deque>
+#include <limits>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -35,6 +36,9 @@ struct LanPlayerEntry {
     bool hasName = false;
     bool known = false; // it has spoken since the session was last put together
     std::string address;
+    bool isUnreachable = false; // in a mesh: this node waits for no connection with it
+    // Until when a server waits for its name.
+    double nameEndTime = std::numeric_limits<double>::infinity();
     double lostTime = 0; // the server of a mesh: of who went while joining; 0: is there
 };
 
@@ -66,7 +70,8 @@ struct LanSession {
     // Set before the start.
     uint16_t port = 1111; // 0: a server's system picks one, which then stands here
     bool meshMode = false;
-    uint32_t machine = 0; // the only address of this machine to use; 0: all of its networks
+    uint32_t machine = 0;     // the only address of this machine to use; 0: all of its networks
+    double joinPatience = 15; // seconds that all wait for the name of a new player at most
 
     std::mutex lock;
     LanState state = LanState::Closed;
@@ -86,7 +91,7 @@ struct LanSession {
     std::optional<Socket> listenSocket;
     double listenEndTime = 0;  // until when it tries to listen; 0: it need not
     double rejoinEndTime = 0;  // until when a new server waits for the others; 0: it doesn't
-    double meetingEndTime = 0; // until when a mesh waits for the connections of new players
+    double meetingEndTime = 0; // until when a mesh waits for new players to connect; 0: it doesn't
     double requestTime = 0;    // of the next name request
     double unaskedTime = 0;    // the server: when it last had a reason to wait for a name request
     std::optional<LanDial> rejoining; // a client that the new server has not greeted yet

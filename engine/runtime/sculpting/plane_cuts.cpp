@@ -5,6 +5,8 @@
 
 #include "engine/geometry/boolean_operations.h"
 #include "engine/geometry/filled_holes.h"
+#include "engine/geometry/surface.h"
+#include "engine/mesh/corner_maps.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_reduction.h"
 #include "engine/mesh/normals.h"
@@ -26,21 +28,38 @@ void ClearPlacement(Object3D& object) {
     object.rx = object.ry = object.rz = 0;
 }
 
-// One triangle that reaches beyond the object on all sides.
+// A pyramid that holds all of the object that lies in front of the plane. Its first face lies in
+// the plane, and looks back.
 Object3D MakeCutter(const Object3D& object, const Vec3& centre, const Vec3& normal) {
-    constexpr float widerThanObject = 1.732f * 1.322f;
+    constexpr float mapSize = 1.732f * 1.322f; // of the object's radius
+    constexpr float wider = 4, deeper = 4;
+    const float radius = ObjectRadius(object) * mapSize * wider;
     Object3D cutter;
-    CreateTriangleMesh(cutter, ObjectRadius(object) * widerThanObject);
+    CreateTriangleMesh(cutter, radius);
+    for (ObjectVertex& vertex : cutter.vertices) {
+        vertex.u = 0.5f + (vertex.u - 0.5f) * wider;
+        vertex.v = 0.5f + (vertex.v - 0.5f) * wider;
+    }
+    SetPosition(cutter.vertices.emplace_back(), {0, radius * deeper, 0});
     Mat4 place;
     Mat4OrientYAlong(place, centre, normal);
     BakeMatricesIntoObject(cutter, place, place);
+    const ObjectFace& look = object.faces.back();
+    const int index = std::ranges::max(object.faces, {}, &ObjectFace::index).index + 1;
+    cutter.faces.resize(4, cutter.faces[0]);
+    SetFaceIndices(cutter.faces[0], 0, 2, 1);
+    for (int side = 0; side < 3; side++) {
+        SetFaceIndices(cutter.faces[1 + side], side, (side + 1) % 3, 3);
+    }
+    for (ObjectFace& face : cutter.faces) {
+        face.nt = look.nt;
+        face.nt2 = look.nt2;
+        face.ref = look.ref;
+        face.index = index;
+    }
+    CopyVertexMapsToFaces(cutter);
     ComputeVertexNormals(cutter);
     TransformObjectVertices(cutter);
-    ObjectFace& face = cutter.faces[0];
-    face.nt = object.faces.back().nt;
-    face.nt2 = object.faces.back().nt2;
-    face.ref = object.faces.back().ref;
-    face.index = std::ranges::max(object.faces, {}, &ObjectFace::index).index + 1;
     return cutter;
 }
 
@@ -64,7 +83,6 @@ bool ReachesBeyond(const Object3D& cap, const Object3D& object) {
 
 // Its origin moves to its mean vertex, which the placement takes into the world.
 void FinishPiece(std::unique_ptr<Object3D>& piece, const Mat4& placement) {
-    piece = ReduceAndWeldObject(*piece);
     if (piece->faces.empty()) {
         piece.reset();
         return;
@@ -93,20 +111,25 @@ CutPieces SplitObjectByPlane(const Object3D& object, const Vec3& point, const Ve
     TransformObjectVertices(*copy);
     const Object3D cutter = MakeCutter(*copy, front * distance, front);
 
+    // The cap and the pieces ask for the same crossing, so they have the same corners.
     FacePartitionTree tree;
     const auto filled = WithFilledHoles(*copy);
-    const auto cap =
-        BooleanMergeObjects(tree, cutter, filled ? *filled : *copy, 1, 1, -1, false).object;
+    const Object3D& solid = filled ? *filled : *copy;
+    const std::unique_ptr<Object3D> plane = DuplicateObject3D(cutter);
+    if (!MakeSurface(solid).isClosed) {
+        plane->faces.resize(1); // the other sides would count as inside it
+    }
+    const auto cap = BooleanMergeObjects(tree, *plane, solid, 1, 1, 1, false).object;
     if (cap == nullptr) {
         return {DuplicateObject3D(object), nullptr};
     }
     ClearFacePartitionTree(tree);
     const bool isOpen = ReachesBeyond(*cap, *copy);
     CutPieces pieces;
-    SplitObjectByObject(tree, *copy, cutter, 1, 1, 0, pieces[0], pieces[1]);
+    SplitObjectByObject(tree, *copy, cutter, 1, 1, -1, pieces[1], pieces[0]);
     for (int side = 0; side < 2; side++) {
         if (std::unique_ptr<Object3D>& piece = pieces[side]) {
-            const auto join = side == 0 ? JoinTwoObjects : JoinTwoObjectsFlipFirst;
+            const auto join = side == 0 ? JoinTwoObjectsFlipFirst : JoinTwoObjects;
             piece = ReduceObjectUntilStable(isOpen ? *piece : *join(*cap, *piece));
             static_cast<ObjectBasics&>(*piece) = object;
         }
@@ -118,6 +141,7 @@ CutPieces SplitObjectInTwo(const Object3D& object, const Vec3& direction) {
     CutPieces pieces = SplitObjectByPlane(object, {}, direction, 1);
     if (pieces[0] != nullptr && pieces[1] != nullptr) {
         for (std::unique_ptr<Object3D>& piece : pieces) {
+            piece = ReduceAndWeldObject(*piece);
             FinishPiece(piece, StandingPlacement(object));
         }
     }
@@ -149,8 +173,10 @@ CutPieces SplitPlacedObject(const Object3D& object, const Vec3& point, const Vec
     Mat4TranslateVec(toWorld, centre);
     for (std::unique_ptr<Object3D>& piece : pieces) {
         if (piece != nullptr) {
+            piece = ReduceAndWeldObject(*piece);
             UnitePlaces(*piece);
             BakeMatricesIntoObject(*piece, fromCube, {});
+            ComputeVertexNormals(*piece);
             piece->status = 0;
             piece->status2 = ObjectBasics().status2;
             FinishPiece(piece, toWorld);

@@ -35,8 +35,12 @@ int32_t GetHandEulers(ScriptCall& call) {
 int32_t GetHandMatrix(ScriptCall& call) {
     const SceneRecord& scene = CurrentScene(call);
     const Vec3 direction = ViewDirection(scene);
-    Mat4 hand;
-    Mat4OrientZAlong(hand, scene.camera + direction, direction);
+    // As a headset has it: x to the right, y down, z ahead.
+    Mat4 toHand, hand;
+    Mat4LookAlong(toHand, {}, direction, 0);
+    Mat4Transpose(hand, toHand);
+    const Vec3 place = scene.camera + direction;
+    Mat4Translate(hand, place.x, place.y, place.z);
     call.SetMatrix(1, hand);
     return 0;
 }

@@ -41,7 +41,7 @@ bool SendRecord(ScriptCall& call, LanSession& session, int player, const LanReco
     if (send()) {
         return true;
     }
-    const double end = ClockSeconds() + networkPatience;
+    const double end = ClockSeconds() + SessionShare<NetworkAccess>(call).patience;
     bool isSent = false;
     WaitUntil(call.context, [&] { return (isSent = send()) || ClockSeconds() > end; });
     return isSent;

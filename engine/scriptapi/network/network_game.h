@@ -10,8 +10,6 @@
 #include "engine/script/gate.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 
-constexpr double networkPatience = 15; // seconds that a function waits for others at most
-
 // A run share: the session ends with the game, and the others are told.
 struct NetworkGame {
     std::string netName = "SNET";

@@ -24,22 +24,28 @@ void OpenSession(ScriptCall& call, std::optional<std::string> serverAddress) {
     if (port < 0 || port > UINT16_MAX) {
         return;
     }
+    const NetworkAccess access = SessionShare<NetworkAccess>(call);
     NetworkGame& game = RunShare<NetworkGame>(call);
     game.netSyncAccumulator = 0;
     const auto session = std::make_shared<LanSession>();
     session->port = static_cast<uint16_t>(port);
     session->meshMode = game.netProtocolMode == 1;
-    session->machine = SessionShare<NetworkAccess>(call).machine;
+    session->machine = access.machine;
+    session->joinPatience = access.patience;
     if (!StartLanSession(*session, std::move(serverAddress))) {
         return;
     }
     game.session = session;
-    const double end = ClockSeconds() + networkPatience;
+    const double end = ClockSeconds() + access.patience;
+    bool isLate = false;
     WaitUntil(call.context, [&, name = game.netName, isNamed = false]() mutable {
         isNamed = isNamed || LanAnnounceName(*session, name);
-        return IsLanReady(*session) || StateOfLan(*session) == LanState::Failed ||
-               ClockSeconds() > end;
+        isLate = ClockSeconds() > end;
+        return isLate || IsLanReady(*session) || StateOfLan(*session) == LanState::Failed;
     });
+    if (isLate && !IsLanReady(*session) && game.session == session) {
+        EndSession(call); // or the server would let it in later, and all would wait for its name
+    }
 }
 
 int32_t OpenServer(ScriptCall& call) {
@@ -111,7 +117,7 @@ int32_t TakeEvent(ScriptCall& call) {
 
 int32_t WaitUntilSent(ScriptCall& call) {
     if (const auto session = OpenLan(call)) {
-        const double end = ClockSeconds() + networkPatience;
+        const double end = ClockSeconds() + SessionShare<NetworkAccess>(call).patience;
         WaitUntil(call.context, [&] {
             return !HasLanOutput(*session) || LanPlayerCount(*session) < 2 || ClockSeconds() > end;
         });

@@ -251,31 +251,21 @@ struct SteppedEnvironment {
         return call.session->game->fixedFrameStep > 0 ? LongStep::Whole : LongStep::InTime;
     }
 
-    // Steps of one frame each, as many as have passed. Ground that moves comes nearer to its place
-    // with each of them.
+    // Steps of one frame each, as many as have passed. In each, ground that moves goes its share of
+    // the way that it has left: so its speed is even, however uneven the frames are.
     void StepFrames(float time) const {
         constexpr float mostFrames = 60; // of a call; the rest of a longer pause is dropped
         constexpr int framesInAnyCase = 3;
         const double start = ClockSeconds();
         float& left = environment->stepAccumulator;
         left = std::isfinite(time) ? std::min(left + time, mostFrames) : left;
-        const auto steps = std::floor(left);
-        std::vector<ObjectPlace> starts;
-        for (const StaticMeshCollider& mesh : environment->world.staticMeshes) {
-            starts.push_back({mesh.previousPosition, mesh.previousRotation});
-        }
         for (int i = 1; left > 1 && IsThere() && ScriptGoesOn(call.context); i++) {
             WaitPhysicsStep(environment->world); // the collision function may have started one
-            const float share = static_cast<float>(i) / steps;
             std::vector<ObjectPlace> ends;
-            for (const auto& mesh : environment->meshes) {
-                ends.push_back(PlaceOf(*mesh));
-                const size_t number = ends.size() - 1;
-                if (number < starts.size()) {
-                    const ObjectPlace& from = starts[number];
-                    PutObject(*mesh, {MixKeys(from.position, ends[number].position, share),
-                                      MixKeys(from.rotation, ends[number].rotation, share)});
-                }
+            for (const StaticMeshCollider& mesh : environment->world.staticMeshes) {
+                const ObjectPlace& end = ends.emplace_back(PlaceOf(*mesh.object));
+                PutObject(*mesh.object, {MixKeys(mesh.previousPosition, end.position, 1 / left),
+                                         MixKeys(mesh.previousRotation, end.rotation, 1 / left)});
             }
             const bool followsKeys = Begin(1);
             RunPhysicsStep(environment->world, RunShare<PhysicsSettings>(call).step);

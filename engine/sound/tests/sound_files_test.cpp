@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <cmath>
+#include <numbers>
+
 #include "engine/sound/tests/test_sounds.h"
 
 namespace {
@@ -22,6 +25,20 @@ TEST(SoundFiles, WavIsBroughtToTheMixersRate) {
     EXPECT_EQ(slot->samples[1000], 5000);
     EXPECT_EQ(slot->samples.back(), 4995); // half-way back to the start
     EXPECT_EQ(ResampleTo44100(ramp, 44100), ramp);
+}
+
+// Whole swings of a tone, whose length is no whole number of the mixer's samples.
+TEST(SoundFiles, LoopsOfOtherRatesDontTick) {
+    for (const int rate : {8000, 32000, 48000, 96000}) {
+        std::vector<int16_t> loop(static_cast<size_t>(rate) / 50 + 1);
+        const double turn = 4 * 2 * std::numbers::pi / static_cast<double>(loop.size());
+        for (size_t i = 0; i < loop.size(); i++) {
+            loop[i] = static_cast<int16_t>(20000 * std::sin(turn * static_cast<double>(i)));
+        }
+        const std::vector<int16_t> result = ResampleTo44100(loop, rate);
+        const int lastStep = result[0] - result.back();
+        EXPECT_NEAR(lastStep, result[1] - result[0], 50) << rate;
+    }
 }
 
 TEST(SoundFiles, KindsOfWavSamples) {
@@ -82,12 +99,14 @@ TEST(SoundFiles, OggKeepsPitchAndLengthAtAnyRateAndChannelCount) {
     for (const Case& c : {Case{44100, 1, 16384}, Case{22050, 2, 8192}, Case{48000, 6, 2048}}) {
         SCOPED_TRACE(c.rate);
         std::string reason;
-        const auto sound = DecodeOggSound(MakeOgg(c.rate, c.channelCount, c.rate / 2), reason);
-        ASSERT_TRUE(sound) << reason;
-        EXPECT_NEAR(static_cast<double>(sound->samples.size()), 22050, 1);
+        SoundSlots slots{.soundReady = true};
+        const SoundSlot* slot =
+            LoadSoundFromMemory(slots, MakeOgg(c.rate, c.channelCount, c.rate / 2), reason);
+        ASSERT_NE(slot, nullptr) << reason;
+        ASSERT_EQ(slot->samples.size(), 22050u);
         // A swing of the tone is 100 samples.
-        EXPECT_NEAR(sound->samples[10025], c.peak, c.peak / 10);
-        EXPECT_NEAR(sound->samples[10075], -c.peak, c.peak / 10);
+        EXPECT_NEAR(slot->samples[10025], c.peak, c.peak / 10);
+        EXPECT_NEAR(slot->samples[10075], -c.peak, c.peak / 10);
     }
 }
 

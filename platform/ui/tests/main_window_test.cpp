@@ -212,6 +212,23 @@ TEST_F(MainWindowTest, TheToolBarOpensWhatANarrowWindowHides) {
     EXPECT_TRUE(choice.parentWidget()->rect().contains(choice.geometry()));
 }
 
+TEST_F(MainWindowTest, AChoiceOffersWhatThereIsWhenItOpens) {
+    std::vector<std::string> files = {"b"};
+    MainWindow window({.choices = [&](int) { return files; }});
+    window.SetToolBar(std::vector<ToolItem>{{ToolKind::Choice, 40}});
+    window.SetToolChoices(40, files);
+    window.Show();
+    auto& choice = *Inside().findChild<QComboBox*>();
+    for (const auto& [now, selected] :
+         {std::pair{std::vector<std::string>{"a", "b"}, "b"}, {{}, ""}, {{"c"}, "c"}}) {
+        files = now;
+        choice.showPopup();
+        EXPECT_EQ(choice.count(), static_cast<int>(files.size()));
+        EXPECT_EQ(choice.currentText(), selected);
+        choice.hidePopup();
+    }
+}
+
 TEST_F(MainWindowTest, AChoiceThatIsLeftGivesTheKeysBack) {
     MainWindow window({});
     window.SetToolBar(std::vector<ToolItem>{{ToolKind::Choice, 40}});

@@ -362,7 +362,6 @@ TEST_F(TextureEdits, Sizes) {
     EXPECT_EQ(scene.textureSlots[30].picture->height, 5);
 }
 
-// As when there is no memory to read it.
 TEST_F(TextureEdits, AllKeepTheirSizesIfOneCantBeRead) {
     Fill(30, 256, 256, {1, 2, 3});
     Fill(31, 256, 256, {1, 2, 3});
@@ -370,7 +369,9 @@ TEST_F(TextureEdits, AllKeepTheirSizesIfOneCantBeRead) {
     SceneTextureSlot& unread = scene.textureSlots[31];
     const SharedBytes stored = std::exchange(unread.encodedData, std::vector<uint8_t>(9));
     DropSlotPixels(unread);
-    EXPECT_FALSE(IsDone(LimitTextureSizes(edit, {128})));
+    const Outcome refusal = LimitTextureSizes(edit, {128});
+    EXPECT_FALSE(IsDone(refusal));
+    EXPECT_TRUE(refusal.message.starts_with("Texture 31 is damaged"));
     EXPECT_EQ(scene.textureSlots[30].picture->width, 256);
     unread.encodedData = stored;
     EXPECT_TRUE(IsDone(LimitTextureSizes(edit, {128})));

@@ -9,6 +9,7 @@
 #include <set>
 #include <thread>
 
+#include "engine/runtime/lan/lan_control.h"
 #include "engine/runtime/lan/lan_discovery.h"
 #include "platform/system/machine.h"
 
@@ -162,6 +163,30 @@ TEST_P(LanTopologies, GoOnWhenSomebodyDiesWhileJoining) {
     players.ExpectDataArrives();
 }
 
+// As a game whose process is stopped. Those who come later aren't held up by it either.
+TEST_P(LanTopologies, GoOnWithoutTheNameOfASilentPlayer) {
+    FourPlayers players(GetParam());
+    {
+        const std::lock_guard guard(players.Node(0).lock);
+        players.Node(0).joinPatience = 0.2;
+    }
+    Socket silent;
+    const NetAddress server = {thisMachine, players.Node(0).port};
+    ASSERT_EQ(ConnectStream(silent, server, {}, thisMachine + 99), NetResult::Done);
+    std::vector<uint8_t> joining;
+    AppendLanFrame(joining, {.type = LanType::Join});
+    ASSERT_EQ(Send(silent, joining), NetResult::Done);
+    const auto goOn = [&](int count) {
+        return std::ranges::all_of(players.nodes, [&](const auto& node) {
+            const std::lock_guard guard(node->lock);
+            return node->ready && node->playerCount == count;
+        });
+    };
+    EXPECT_TRUE(Eventually([&] { return goOn(5); }));
+    players.Add(GetParam());
+    EXPECT_TRUE(Eventually([&] { return goOn(6); }));
+}
+
 // Nobody asks for the names then.
 TEST_P(LanTopologies, GoOnWhenSomebodyDiesWithAName) {
     const FourPlayers players(GetParam());
@@ -201,6 +226,27 @@ TEST(LanSessions, AMeshWaitsUntilAllHaveMet) {
     }));
     EXPECT_TRUE(IsLanReady(players.Node(0)));
     EXPECT_FALSE(IsLanReady(node));
+}
+
+// Nobody waits for him when others join, and he is no successor.
+TEST(LanSessions, AMeshGoesOnWithoutADeadPlayer) {
+    FourPlayers players(true);
+    players.nodes[1].reset();
+    const double start = ClockSeconds();
+    for (int count = 5; count <= 6; count++) {
+        players.Add(true);
+        EXPECT_TRUE(Eventually([&] {
+            return std::ranges::all_of(players.nodes, [&](const auto& node) {
+                return !node || (IsLanReady(*node) && LanPlayerCount(*node) == count);
+            });
+        }));
+    }
+    EXPECT_LT(ClockSeconds() - start, lanPatience);
+
+    players.Remove(0);
+    EXPECT_TRUE(Eventually([&] { return players.AreTogether(4); }));
+    EXPECT_EQ(players.IndexOf(2), 0);
+    players.ExpectDataArrives();
 }
 
 // Without a word of goodbye.

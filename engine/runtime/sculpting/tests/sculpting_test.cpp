@@ -3,6 +3,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/vertex_helpers.h"
 #include "engine/runtime/sculpting/border_push.h"
 #include "engine/runtime/sculpting/plane_cuts.h"
 #include "engine/runtime/sculpting/sculpt_brush.h"
@@ -44,6 +45,26 @@ TEST(PlaneCuts, PiecesOfLargeObjectsAreClosed) {
         const CutPieces pieces = SplitPlacedObject(cylinder, {700, 500, 300}, normal, 1);
         ASSERT_TRUE(pieces[0] && pieces[1]);
         EXPECT_TRUE(IsClosed(*pieces[0]) && IsClosed(*pieces[1]));
+    }
+}
+
+// Also where the plane nearly grazes an edge.
+TEST(PlaneCuts, PiecesOfSmallAndFineObjectsAreClosed) {
+    const struct {
+        float size;
+        Vec3 normal;
+    } cases[] = {{0.01f, {1, 0.05f, 0}}, {1, {1, 0.55f, 0}}};
+    for (const auto& [size, normal] : cases) {
+        SCOPED_TRACE(size);
+        Object3D sphere;
+        CreateSphereTriangleMesh(sphere, size, 24);
+        InvertFaceOrientationAndNormals(sphere);
+        const CutPieces pieces = SplitPlacedObject(sphere, Vec3{0.1f, 0.2f, 0} * size, normal, 1);
+        for (const std::unique_ptr<Object3D>& piece : pieces) {
+            ASSERT_TRUE(piece);
+            ScaleVertexPositions(*piece, 5 / size);
+            EXPECT_TRUE(IsClosed(*piece));
+        }
     }
 }
 

@@ -324,6 +324,33 @@ TEST(ShippedTemplates, NobodyLooksUpWhileTheMouseRests) {
     }
 }
 
+// Whoever walks along a wall, and a little into it, keeps his distance: all else shakes the view.
+TEST(ShippedTemplates, WallsAreSmooth) {
+    TestGame game(Options());
+    FurnishScene(game);
+    auto script = ReadScriptTemplate(game.session.folders.program, "first-person");
+    ASSERT_TRUE(script);
+    Replace(*script, "void LOOP()\n{", R"(
+void LOOP()
+{
+	int i, twitches;
+	float x;
+	feet.x = 9;
+	feet.z = 0;
+	for (i = 0; i < 100; i++)
+	{
+		x = feet.x;
+		Step(0.05, 0.03);
+		if (i > 50 && (feet.x < x - 0.001 || feet.x > x + 0.001)) twitches++;
+	}
+	LOGi(twitches);
+	LOGi(feet.x > 9.5 && feet.z > 2.9);)");
+    game.Compile(*script);
+    game.Start();
+    game.Frames(1);
+    EXPECT_THAT(game.logged, testing::ElementsAre("0", "1"));
+}
+
 // Two players on machines of their own find each other.
 TEST(ShippedTemplates, PlayersOfANetworkSeeEachOther) {
     const NetworkTurn turn;
@@ -365,10 +392,12 @@ TEST(ShippedTemplates, DialogsSaveAndLoadFilesButNoFolders) {
     TestGame game({.bind = BindScriptFunctions, .scene = TestScene::Empty, .fonts = true});
     auto script = ReadScriptTemplate(game.session.folders.program, "dialog-class");
     ASSERT_TRUE(script);
-    Replace(*script, "\tDraw();\n",
-            "\tDraw();\n\tif (step == 0) SaveText();\n\tif (step == 2) LoadText();\n"
-            "\tstep++;\n\tTake();\n");
-    Replace(*script, "void CLOSE()\n{", "int step;\nvoid CLOSE()\n{ LOG(text);");
+    Replace(
+        *script, "\tDraw();\n",
+        "\tDraw();\n\tif (step == 0) SaveText();\n\tif (step == 2) LoadText();\n"
+        "\tif (step == 4) { LOG(text); addTextCtrlString(buttons, field, \"ä\"); SaveText(); }\n"
+        "\tstep++;\n\tTake();\n");
+    Replace(*script, "void CLOSE()\n{", "int step;\nvoid CLOSE()\n{");
     const auto choose = [&game](const std::string& path) {
         DialogItem& item = ToolkitOf(game.session).scriptDialogs[1]->items[0];
         EXPECT_EQ(ChooseFile(item, path), fileChosen);
@@ -380,14 +409,21 @@ TEST(ShippedTemplates, DialogsSaveAndLoadFilesButNoFolders) {
     EXPECT_FALSE(FileExists(folder + ".txt"));
     choose(folder + "/notes");
     game.Frames();
-    EXPECT_EQ(ReadTextFile(folder + "/notes.txt"), "Write something here.\r\n");
+    EXPECT_EQ(ReadTextFile(folder + "/notes.txt"), "Write something here.");
 
-    ASSERT_TRUE(SaveTextFile(folder + "/notes.txt", "Another text"));
+    std::string longest = "x";
+    while (longest.size() < 4095) {
+        longest += "ä";
+    }
+    ASSERT_TRUE(SaveTextFile(folder + "/notes.txt", longest));
     game.Frames();
     choose(folder + "/notes.txt");
+    game.Frames(2);
+    choose(folder + "/longer");
     game.Frames();
+    EXPECT_FALSE(FileExists(folder + "/longer.txt")) << "its end would be lost";
     game.Stop();
-    EXPECT_THAT(game.logged, testing::ElementsAre("Another text"));
+    EXPECT_THAT(game.logged, testing::ElementsAre(longest));
 }
 
 // In a new project.

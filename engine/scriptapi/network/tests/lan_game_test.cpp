@@ -178,3 +178,30 @@ TEST(LanGame, FourProcessesPlayOnWhenPlayersGo) {
     EXPECT_EQ(logOf(2), "heard\n9000\nthree\nnew server\nheard\ndone\n");
     EXPECT_EQ(logOf(3), "heard\n9000\ndone\n");
 }
+
+// Its machine takes the connection, but its game says nothing. Later it must not find a player who
+// has given up.
+TEST(LanJoining, LeavesASilentServerWhenTheTimeIsOver) {
+    const auto listener = ListenForStreams({thisMachine, 0});
+    ASSERT_TRUE(listener);
+    TestGame game;
+    SessionShare<NetworkAccess>(game.session) = {.machine = thisMachine, .patience = 0.1};
+    game.Compile("void OPEN() {} void CLOSE() {} void LOOP() { netconnect(" +
+                 std::to_string(listener->LocalAddress().port) +
+                 ", \"127.0.0.1\"); LOGi(netok() + netnb()); }");
+    game.Start();
+    for (int time = 0; time < 2; time++) {
+        game.Frames();
+        Socket socket;
+        NetAddress peer;
+        ASSERT_EQ(AcceptStream(*listener, socket, peer, {.seconds = 5}), NetResult::Done);
+        uint8_t bytes[1000];
+        size_t count = 0;
+        NetResult result = NetResult::Done;
+        while (result == NetResult::Done) {
+            result = Receive(socket, bytes, count, {.seconds = 5});
+        }
+        EXPECT_EQ(result, NetResult::Closed);
+    }
+    EXPECT_EQ(game.logged, (std::vector<std::string>{"0", "0"}));
+}

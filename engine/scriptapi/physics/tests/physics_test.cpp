@@ -120,3 +120,26 @@ TEST(Environments, MovedGroundKeepsItsScale) {
     EXPECT_NEAR(game.scene.addedProps[0]->position.y, 0, 0.02f);
     EXPECT_EQ(StandingPlacement(lift)[0], 5); // as it is seen
 }
+
+// Some frames have no step of the physics, others several: the lift rises evenly in all.
+TEST(Environments, StacksStandOnLiftsInStepsOfOneLength) {
+    for (const char* frames : {"2 / 3.0", "0.4 + 2.6 * (n % 2)"}) {
+        TestGame game;
+        game.Compile(
+            std::string("int n; float y, time; void OPEN() { int i; createEnvPhysicVoid(0);"
+                        "setFullProcessingPhysic(1); setAddedXYZ(2, 0, 0, 0);"
+                        "addAddedToEnvPhysic(0, 2); for (i = 0; i < 2; i++) {"
+                        "setAddedXYZ(i, 0, 0 - 1.002 * (i + 1), 0); setAddedTag(i, 0);"
+                        "addProp(0, i); propDynamicNoGravity(i); } }"
+                        "void LOOP() { n++; time = ") +
+            frames +
+            "; if (n > 100) { y -= 0.05 * time; setEnvAddPosition(0, 2, 0, y, 0); }"
+            "calculateEnvPhysic(0, time); }");
+        game.Start();
+        game.Frames(400);
+        const float lift = game.scene.addedObjects[2]->y;
+        EXPECT_LT(lift, -9) << frames;
+        EXPECT_NEAR(game.scene.addedProps[0]->position.y, lift - 1, 0.06f) << frames;
+        EXPECT_NEAR(game.scene.addedProps[1]->position.y, lift - 2, 0.06f) << frames;
+    }
+}
