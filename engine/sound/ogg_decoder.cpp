@@ -7,7 +7,6 @@
 #include <cmath>
 #include <string_view>
 
-#include "engine/sound/samples.h"
 #include "platform/basics/convert.h"
 
 namespace {
@@ -62,15 +61,19 @@ std::array<float, 2> MixToStereo(std::span<float* const> channels, long frame) {
 
 } // namespace
 
-std::unique_ptr<OggDecoder> OggDecoder::Open(const SharedBytes& data) {
+std::unique_ptr<OggDecoder> OggDecoder::Open(const SharedBytes& data, bool keepsRate) {
     auto decoder = std::make_unique<OggDecoder>();
     decoder->source.data = data;
-    decoder->phase = SOUND_RATE;
     auto file = std::make_unique<OggVorbis_File>();
     const ov_callbacks callbacks{OggMemoryRead, OggMemorySeek, nullptr, OggMemoryTell};
     if (ov_open_callbacks(&decoder->source, file.get(), nullptr, 0, callbacks) < 0) {
         return nullptr;
     }
+    if (keepsRate) {
+        decoder->rate = static_cast<int>(
+            std::clamp<long>(ov_info(file.get(), 0)->rate, lowestFileRate, highestFileRate));
+    }
+    decoder->phase = decoder->rate;
     decoder->file = std::move(file);
     return decoder;
 }
@@ -103,15 +106,15 @@ bool OggDecoder::Rewind() {
     return !failed && ov_raw_seek(file.get(), 0) == 0;
 }
 
-void OggDecoder::AddFrame(Frame frame, long rate) {
-    for (; phase <= SOUND_RATE; phase += rate) {
-        const float share = static_cast<float>(phase) / SOUND_RATE;
+void OggDecoder::AddFrame(Frame frame, long fileRate) {
+    for (; phase <= rate; phase += fileRate) {
+        const float share = static_cast<float>(phase) / static_cast<float>(rate);
         for (size_t side = 0; side < 2; side++) {
             const float value = last[side] * (1 - share) + frame[side] * share;
             frames.push_back(static_cast<int16_t>(
                 TruncateToRange(std::rint(value * fullSampleScale), INT16_MIN, INT16_MAX)));
         }
     }
-    phase -= SOUND_RATE;
+    phase -= rate;
     last = frame;
 }

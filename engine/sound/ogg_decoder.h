@@ -1,6 +1,6 @@
 #pragma once
 
-// Turns an Ogg Vorbis file in memory into stereo frames at the mixer's rate, piece by piece.
+// Turns an Ogg Vorbis file in memory into stereo frames of one rate, piece by piece.
 
 #include <array>
 #include <cstdint>
@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "engine/io/shared_bytes.h"
+#include "engine/sound/samples.h"
 
 struct OggVorbis_File;
 
@@ -20,26 +21,29 @@ struct OggMemorySource {
 
 class OggDecoder {
 public:
-    // Null: the data is no Ogg Vorbis.
-    static std::unique_ptr<OggDecoder> Open(const SharedBytes& data);
+    // The frames have the mixer's rate, or that of the file's start. Null: the data is no Ogg
+    // Vorbis.
+    static std::unique_ptr<OggDecoder> Open(const SharedBytes& data, bool keepsRate = false);
     ~OggDecoder();
 
     // The next frames, which last until the next call. None: the file has ended, or is damaged.
     std::span<const int16_t> Decode();
     bool Failed() const { return failed; }
+    int Rate() const { return rate; }
     // Goes on with the first frame, without a gap.
     [[nodiscard]] bool Rewind();
 
 private:
     using Frame = std::array<float, 2>;
-    void AddFrame(Frame frame, long rate);
+    void AddFrame(Frame frame, long fileRate);
 
     OggMemorySource source;
     std::unique_ptr<OggVorbis_File> file; // null: not open
     bool failed = false;
     std::vector<int16_t> frames;
-    // The next frame of ours lies between the file's last frame and its coming one, after so many
-    // 44,100ths of the way.
+    int rate = SOUND_RATE;
+    // The next frame of ours lies between the file's last frame and its coming one. Divided by our
+    // rate, the phase is the share of the way.
     Frame last = {};
     long phase = 0;
 };

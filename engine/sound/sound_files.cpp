@@ -52,9 +52,12 @@ bool CheckWavFormat(const WavFormat& format, std::string& reason) {
            CheckCount(format.rate, lowestFileRate, highestFileRate, "samples a second", reason);
 }
 
+int64_t ResampledCount(size_t sampleCount, int rate) {
+    return static_cast<int64_t>(sampleCount) * SOUND_RATE / rate;
+}
+
 bool CheckLength(size_t sampleCount, int rate, std::string& reason) {
-    const auto resampledCount = static_cast<int64_t>(sampleCount) * SOUND_RATE / rate;
-    return CheckCount(resampledCount, 1, maxSoundSamples, "samples", reason);
+    return CheckCount(ResampledCount(sampleCount, rate), 1, maxSoundSamples, "samples", reason);
 }
 
 int ReadWavSample(MemoryReadStream& stream, const WavFormat& format) {
@@ -93,8 +96,12 @@ std::optional<DecodedSound> ReadWavSamples(MemoryReadStream& stream, const WavFo
     return sound;
 }
 
-SoundSlot* PlaceSound(SoundSlots& slots, std::span<const int16_t> samples, std::string& reason) {
-    SoundSlot* slot = CreateSoundFromSamples(slots, samples);
+SoundSlot* PlaceSound(SoundSlots& slots, const std::optional<DecodedSound>& sound,
+                      std::string& reason) {
+    if (!sound) {
+        return nullptr;
+    }
+    SoundSlot* slot = CreateSoundFromSamples(slots, ResampleTo44100(sound->samples, sound->rate));
     if (slot == nullptr) {
         reason = "finds no room among the " + std::to_string(maxSoundSlots) + " sounds";
     }
@@ -127,16 +134,16 @@ std::optional<DecodedSound> DecodeWavSound(const SharedBytes& data, std::string&
 }
 
 std::optional<DecodedSound> DecodeOggSound(const SharedBytes& data, std::string& reason) {
-    const std::unique_ptr<OggDecoder> decoder = OggDecoder::Open(data);
+    const std::unique_ptr<OggDecoder> decoder = OggDecoder::Open(data, true);
     if (!decoder) {
         return Refuse(reason, "is no sound Ogg Vorbis file");
     }
-    DecodedSound sound{.rate = SOUND_RATE};
+    DecodedSound sound{.rate = decoder->Rate()};
     for (auto frames = decoder->Decode(); !frames.empty(); frames = decoder->Decode()) {
         for (size_t i = 0; i < frames.size(); i += 2) {
             sound.samples.push_back(static_cast<int16_t>((frames[i] + frames[i + 1]) / 2));
         }
-        if (sound.samples.size() > maxSoundSamples) {
+        if (ResampledCount(sound.samples.size(), sound.rate) > maxSoundSamples) {
             break;
         }
     }
@@ -170,15 +177,10 @@ std::vector<int16_t> ResampleTo44100(std::span<const int16_t> samples, int rate)
 }
 
 SoundSlot* LoadWavSound(SoundSlots& slots, const SharedBytes& data, std::string& reason) {
-    const std::optional<DecodedSound> sound = DecodeWavSound(data, reason);
-    return sound ? PlaceSound(slots, ResampleTo44100(sound->samples, sound->rate), reason)
-                 : nullptr;
+    return PlaceSound(slots, DecodeWavSound(data, reason), reason);
 }
 
 SoundSlot* LoadSoundFromMemory(SoundSlots& slots, const SharedBytes& data, std::string& reason) {
-    if (!HasTextAt(data, 0, "OggS")) {
-        return LoadWavSound(slots, data, reason);
-    }
-    const std::optional<DecodedSound> sound = DecodeOggSound(data, reason);
-    return sound ? PlaceSound(slots, sound->samples, reason) : nullptr;
+    return HasTextAt(data, 0, "OggS") ? PlaceSound(slots, DecodeOggSound(data, reason), reason)
+                                      : LoadWavSound(slots, data, reason);
 }

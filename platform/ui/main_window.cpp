@@ -418,7 +418,7 @@ void MainWindow::ShowTip(std::string_view text, int frames) {
     if (text.empty() || QApplication::activeModalWidget() != nullptr) {
         return;
     }
-    auto* tip = new QLabel(state.get(), Qt::ToolTip | Qt::WindowTransparentForInput);
+    auto* tip = new QLabel(state.get(), Qt::ToolTip);
     state->tip = tip;
     tip->setObjectName("tip");
     tip->setTextFormat(Qt::PlainText);
@@ -431,6 +431,9 @@ void MainWindow::ShowTip(std::string_view text, int frames) {
     tip->adjustSize();
     state->PlaceTip();
     tip->show();
+    // Clicks go through it, also where the pointer is quicker. Under X11 Qt forgets this when it
+    // shows a window.
+    tip->windowHandle()->setFlag(Qt::WindowTransparentForInput);
     if (frames > 0) {
         QTimer::singleShot(frames * 1000 / framesPerSecond, tip, &QObject::deleteLater);
     }

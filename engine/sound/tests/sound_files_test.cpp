@@ -99,12 +99,14 @@ TEST(SoundFiles, OggKeepsPitchAndLengthAtAnyRateAndChannelCount) {
     for (const Case& c : {Case{44100, 1, 16384}, Case{22050, 2, 8192}, Case{48000, 6, 2048}}) {
         SCOPED_TRACE(c.rate);
         std::string reason;
-        const auto sound = DecodeOggSound(MakeOgg(c.rate, c.channelCount, c.rate / 2), reason);
-        ASSERT_TRUE(sound) << reason;
-        EXPECT_NEAR(static_cast<double>(sound->samples.size()), 22050, 1);
+        SoundSlots slots{.soundReady = true};
+        const SoundSlot* slot =
+            LoadSoundFromMemory(slots, MakeOgg(c.rate, c.channelCount, c.rate / 2), reason);
+        ASSERT_NE(slot, nullptr) << reason;
+        ASSERT_EQ(slot->samples.size(), 22050u);
         // A swing of the tone is 100 samples.
-        EXPECT_NEAR(sound->samples[10025], c.peak, c.peak / 10);
-        EXPECT_NEAR(sound->samples[10075], -c.peak, c.peak / 10);
+        EXPECT_NEAR(slot->samples[10025], c.peak, c.peak / 10);
+        EXPECT_NEAR(slot->samples[10075], -c.peak, c.peak / 10);
     }
 }
 

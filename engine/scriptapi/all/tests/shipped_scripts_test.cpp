@@ -324,6 +324,33 @@ TEST(ShippedTemplates, NobodyLooksUpWhileTheMouseRests) {
     }
 }
 
+// Whoever walks along a wall, and a little into it, keeps his distance: all else shakes the view.
+TEST(ShippedTemplates, WallsAreSmooth) {
+    TestGame game(Options());
+    FurnishScene(game);
+    auto script = ReadScriptTemplate(game.session.folders.program, "first-person");
+    ASSERT_TRUE(script);
+    Replace(*script, "void LOOP()\n{", R"(
+void LOOP()
+{
+	int i, twitches;
+	float x;
+	feet.x = 9;
+	feet.z = 0;
+	for (i = 0; i < 100; i++)
+	{
+		x = feet.x;
+		Step(0.05, 0.03);
+		if (i > 50 && (feet.x < x - 0.001 || feet.x > x + 0.001)) twitches++;
+	}
+	LOGi(twitches);
+	LOGi(feet.x > 9.5 && feet.z > 2.9);)");
+    game.Compile(*script);
+    game.Start();
+    game.Frames(1);
+    EXPECT_THAT(game.logged, testing::ElementsAre("0", "1"));
+}
+
 // Two players on machines of their own find each other.
 TEST(ShippedTemplates, PlayersOfANetworkSeeEachOther) {
     const NetworkTurn turn;
