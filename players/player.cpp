@@ -419,6 +419,7 @@ const GpuTexture* Player::PlayerRenderEye(const HeadsetEye& eye, int number) {
 }
 
 bool Player::ShowMirror(bool isDue) {
+    isDue &= !session.game->scriptFramePresented; // that picture stays in the window
     DrawOnEye(0);
     auto window = isDue ? nullptr : std::exchange(device.swapChain, nullptr);
     PresentFrame(device);
