@@ -35,11 +35,13 @@ struct Corner {
     Vec2 toBefore, toAfter; // unit vectors along the outline; zero at an open end
 };
 
-// No part of the outline next to the corner lies farther behind a surface with this normal.
-bool IsOutermost(const Corner& corner, Vec2 normal) {
-    constexpr float nearlyFlat = -0.05f;
-    return Vec2Dot(normal, corner.toBefore) > nearlyFlat &&
-           Vec2Dot(normal, corner.toAfter) > nearlyFlat;
+// No part of the outline next to the corner lies farther behind a surface with this normal, or
+// will once the body has turned by an angle.
+bool IsOutermost(const Corner& corner, Vec2 normal, float turn) {
+    constexpr float nearlyFlat = 0.05f;
+    const float steepest = -std::max(nearlyFlat, turn);
+    return Vec2Dot(normal, corner.toBefore) > steepest &&
+           Vec2Dot(normal, corner.toAfter) > steepest;
 }
 
 // By the number of segments to its right.
@@ -83,24 +85,38 @@ struct CornerTest {
     bool ofSecond; // the corners are those of body b
 };
 
-// The surface that the corner came through is the one that it is least behind.
-void CollideCorner(const CornerTest& test, const Corner& corner, std::vector<Contact2D>& contacts) {
-    const float size = std::min(test.ofCorners.radius, test.ofSegments.radius);
-    const Segment2D* surface = nullptr;
-    float gap = -std::numeric_limits<float>::infinity();
+struct Surface {
+    const Segment2D* segment = nullptr;
+    float gap = 0;
+};
+
+// The surface that the corner came through is the one that it is least behind. While it turns, only
+// those before it count.
+Surface FindSurface(const CornerTest& test, const Corner& corner, float size, float turn) {
+    Surface surface = {.gap = turn > 0 ? 0 : -std::numeric_limits<float>::infinity()};
     for (int i = test.segments.first; i < test.segments.end; i++) {
         const Segment2D& segment = test.ofSegments.segments[i];
         const float above = HeightAbove(segment, corner.point);
         const float along = WayAlong(segment, corner.point);
         const float rounding = 1e-4f * segment.length;
         const bool isBeside = along >= -rounding && along <= segment.length + rounding;
-        if (above > gap && above <= test.reach && IsOutermost(corner, segment.normal) &&
+        if (above > surface.gap && above <= test.reach &&
+            IsOutermost(corner, segment.normal, turn) &&
             (isBeside ||
              (above > -0.1f * size && IsBehindHollow(test.ofSegments, segment, corner.point)))) {
-            surface = &segment;
-            gap = above;
+            surface = {&segment, above};
         }
     }
+    return surface;
+}
+
+void CollideCorner(const CornerTest& test, const Corner& corner, std::vector<Contact2D>& contacts) {
+    const float size = std::min(test.ofCorners.radius, test.ofSegments.radius);
+    Surface found = FindSurface(test, corner, size, 0);
+    if (found.segment == nullptr) { // planks that fall flat land on corners that are still higher
+        found = FindSurface(test, corner, size, test.reach / size);
+    }
+    const auto [surface, gap] = found;
     if (surface == nullptr) {
         return;
     }

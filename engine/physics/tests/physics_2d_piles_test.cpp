@@ -86,6 +86,24 @@ TEST(Piles2D, StandStill) {
     }
 }
 
+// As it turns, the corner that meets the ground last is for long the higher one of its side.
+TEST(Piles2D, DominoesLandOnTheGround) {
+    for (const int frameRate : {30, 60, 144}) {
+        for (int push = 2; push <= 40; push++) {
+            Physics2DWorld world;
+            world.gravity = 10;
+            world.iterations = 8;
+            AddFloor2D(world, 100);
+            Body2D& domino = AddCrate(world, {0, 0.5f}, {0.05f, 0.5f});
+            domino.angularVelocity = 0.1f * static_cast<float>(push);
+            for (int i = 0; i < 4 * frameRate; i++) {
+                Process2DPhysics(world, 3 / static_cast<float>(frameRate));
+            }
+            EXPECT_NEAR(domino.position.y, 0.05f, 0.01f) << frameRate << ", " << push;
+        }
+    }
+}
+
 // Joints and pivots bend, and hold a load.
 TEST(Piles2D, RopesHangAndBridgesCarry) {
     for (const auto add : {AddJoint2D, AddPivot2D}) {
