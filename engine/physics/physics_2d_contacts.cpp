@@ -85,56 +85,61 @@ struct CornerTest {
     bool ofSecond; // the corners are those of body b
 };
 
-struct Surface {
-    const Segment2D* segment = nullptr;
-    float gap = 0;
-};
-
-// The surface that the corner came through is the one that it is least behind. While it turns, only
-// those before it count.
-Surface FindSurface(const CornerTest& test, const Corner& corner, float size, float turn) {
-    Surface surface = {.gap = turn > 0 ? 0 : -std::numeric_limits<float>::infinity()};
+// Contacts with all surfaces before the corner, as in the corner of a room, and with the one that
+// it came through: that which it is least behind.
+void CollideCorner(const CornerTest& test, const Corner& corner, std::vector<Contact2D>& contacts) {
+    const auto add = [&](const Segment2D& surface, float gap) {
+        if (test.ofSecond) {
+            AddContact(test.ofSegments, test.ofCorners, corner.point, surface.normal * -1, -gap,
+                       contacts);
+        } else {
+            AddContact(test.ofCorners, test.ofSegments, corner.point, surface.normal, -gap,
+                       contacts);
+        }
+    };
+    const float size = std::min(test.ofCorners.radius, test.ofSegments.radius);
+    const float little = 0.1f * size;
+    bool isHeld = false;
+    const Segment2D* behind = nullptr;
+    float gap = -std::numeric_limits<float>::infinity();
     for (int i = test.segments.first; i < test.segments.end; i++) {
         const Segment2D& segment = test.ofSegments.segments[i];
         const float above = HeightAbove(segment, corner.point);
         const float along = WayAlong(segment, corner.point);
         const float rounding = 1e-4f * segment.length;
         const bool isBeside = along >= -rounding && along <= segment.length + rounding;
-        if (above > surface.gap && above <= test.reach &&
-            IsOutermost(corner, segment.normal, turn) &&
-            (isBeside ||
-             (above > -0.1f * size && IsBehindHollow(test.ofSegments, segment, corner.point)))) {
-            surface = {&segment, above};
+        if (!(above <= test.reach) || above <= gap ||
+            (!isBeside &&
+             !(above > -little && IsBehindHollow(test.ofSegments, segment, corner.point)))) {
+            continue;
+        }
+        const bool isBefore = above >= 0;
+        // Planks that fall flat land on corners that are still higher. They turn no farther than
+        // their ends reach.
+        const bool turns = isBefore && HeightAbove(segment, test.ofCorners.position) > 0;
+        if (!IsOutermost(corner, segment.normal, turns ? test.reach / size : 0)) {
+            continue;
+        }
+        if (isBefore) {
+            add(segment, above);
+            isHeld = true;
+        } else {
+            behind = &segment;
+            gap = above;
         }
     }
-    return surface;
-}
-
-void CollideCorner(const CornerTest& test, const Corner& corner, std::vector<Contact2D>& contacts) {
-    const float size = std::min(test.ofCorners.radius, test.ofSegments.radius);
-    Surface found = FindSurface(test, corner, size, 0);
-    if (found.segment == nullptr) { // planks that fall flat land on corners that are still higher
-        found = FindSurface(test, corner, size, test.reach / size);
-    }
-    const auto [surface, gap] = found;
-    if (surface == nullptr) {
+    if (behind == nullptr || (isHeld && gap < -little)) { // that is the far side of a body
         return;
     }
     if (gap < -0.02f * size) { // it may be beyond the other side
-        const bool isBehind =
-            test.ofSegments.closed
-                ? IsInside(test.ofSegments, corner.point)
-                : Vec2Dot(test.ofCorners.position - surface->world2, surface->normal) > 0;
+        const bool isBehind = test.ofSegments.closed
+                                  ? IsInside(test.ofSegments, corner.point)
+                                  : HeightAbove(*behind, test.ofCorners.position) > -little;
         if (!isBehind) {
             return;
         }
     }
-    if (test.ofSecond) {
-        AddContact(test.ofSegments, test.ofCorners, corner.point, surface->normal * -1, -gap,
-                   contacts);
-    } else {
-        AddContact(test.ofCorners, test.ofSegments, corner.point, surface->normal, -gap, contacts);
-    }
+    add(*behind, gap);
 }
 
 void CollideCorners(const CornerTest& test, SegmentRange2D near, std::vector<Contact2D>& contacts) {
@@ -151,18 +156,21 @@ void CollideCorners(const CornerTest& test, SegmentRange2D near, std::vector<Con
     }
 }
 
-// Of two corners that meet each is a contact, and both say the same.
+// Of two corners that meet each is a contact, and both say the same. In a hollow the nearer surface
+// counts.
 void LeaveOutCoinciding(std::vector<Contact2D>& contacts, size_t begin, float near) {
     size_t kept = begin;
     for (size_t i = begin; i < contacts.size(); i++) {
-        const Contact2D& contact = contacts[i];
-        const bool isKnown =
-            std::any_of(contacts.begin() + begin, contacts.begin() + kept, [&](const auto& other) {
-                return Vec2Length(other.point - contact.point) < near &&
-                       Vec2Dot(other.normal, contact.normal) > 0.9f;
-            });
-        if (!isKnown) {
+        const Contact2D contact = contacts[i];
+        const auto end = contacts.begin() + kept;
+        const auto known = std::find_if(contacts.begin() + begin, end, [&](const auto& other) {
+            return Vec2Length(other.point - contact.point) < near &&
+                   Vec2Dot(other.normal, contact.normal) > 0.9f;
+        });
+        if (known == end) {
             contacts[kept++] = contact;
+        } else if (contact.depth > known->depth + near) {
+            *known = contact;
         }
     }
     contacts.resize(kept);
