@@ -83,6 +83,7 @@ struct CornerTest {
     SegmentRange2D segments;
     float reach;
     bool ofSecond; // the corners are those of body b
+    bool touched;
 };
 
 // Contacts with all surfaces before the corner, as in the corner of a room, and with the one that
@@ -132,9 +133,10 @@ void CollideCorner(const CornerTest& test, const Corner& corner, std::vector<Con
         return;
     }
     if (gap < -0.02f * size) { // it may be beyond the other side
-        const bool isBehind = test.ofSegments.closed
-                                  ? IsInside(test.ofSegments, corner.point)
-                                  : HeightAbove(*behind, test.ofCorners.position) > -little;
+        const bool isBehind =
+            test.ofSegments.closed
+                ? IsInside(test.ofSegments, corner.point)
+                : test.touched || HeightAbove(*behind, test.ofCorners.position) > 0;
         if (!isBehind) {
             return;
         }
@@ -177,11 +179,11 @@ void LeaveOutCoinciding(std::vector<Contact2D>& contacts, size_t begin, float ne
 }
 
 void CollideOutlines(const Body2D& a, const Body2D& b, SegmentRange2D nearOfB, float reach,
-                     std::vector<Contact2D>& contacts) {
+                     std::vector<Contact2D>& contacts, bool touched) {
     const size_t begin = contacts.size();
     const SegmentRange2D ofA = {0, static_cast<int>(a.segments.size())};
-    CollideCorners({a, b, nearOfB, reach, false}, ofA, contacts);
-    CollideCorners({b, a, ofA, reach, true}, nearOfB, contacts);
+    CollideCorners({a, b, nearOfB, reach, false, touched}, ofA, contacts);
+    CollideCorners({b, a, ofA, reach, true, touched}, nearOfB, contacts);
     LeaveOutCoinciding(contacts, begin, 0.02f * std::min(a.radius, b.radius));
 }
 
@@ -227,7 +229,7 @@ void CollideBallSegments2D(const Body2D& ball, const Body2D& b, SegmentRange2D n
 }
 
 void Collide2D(const Body2D& a, const Body2D& b, SegmentRange2D nearOfB, float reach,
-               std::vector<Contact2D>& contacts) {
+               std::vector<Contact2D>& contacts, bool touched) {
     const bool ballA = a.shape == BodyShape2D::Ball, ballB = b.shape == BodyShape2D::Ball;
     if (ballA && ballB) {
         CollideBalls2D(a, b, reach, contacts);
@@ -241,6 +243,6 @@ void Collide2D(const Body2D& a, const Body2D& b, SegmentRange2D nearOfB, float r
             contact.normal = contact.normal * -1;
         }
     } else {
-        CollideOutlines(a, b, nearOfB, reach, contacts);
+        CollideOutlines(a, b, nearOfB, reach, contacts, touched);
     }
 }
