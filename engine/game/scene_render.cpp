@@ -75,14 +75,12 @@ void DrawWithPlantsAndLamps(Session& session, SceneRecord& scene, const SceneRen
                             SceneFrame frame) {
     SetRenderState(*scene.device, renderFill, render.wireframe ? fillWireframe : fillSolid);
     ChooseWorldObjects(session, scene, render);
-    std::vector<DrawnLamp> lamps;
     frame.drawBeforeGlass = [&] {
         DrawSceneVegetation(session, scene, render.wireframe);
-        lamps = DrawSceneLightList(*session.drawing, scene, frame.shadowsOn && render.fullPass,
-                                   FaceGroups::Opaque);
+        return DrawSceneLightList(*session.drawing, scene, frame.shadowsOn && render.fullPass,
+                                  FaceGroups::Opaque);
     };
     DrawScene(*session.drawing, scene, frame);
-    DrawLampsOnGlass(*session.drawing, scene, lamps);
     DrawFlaggedAddedObjects(*session.drawing, scene);
     SetRenderState(*scene.device, renderFill, fillSolid);
 }

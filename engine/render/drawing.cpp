@@ -181,26 +181,44 @@ DrawStates StatesOfGroup(const RenderDevice& device, DrawStates states, int grou
     return states;
 }
 
-bool IsGlass(const RenderDevice& device, const DrawRange& range) {
+// Null: the range has none, or is opaque whatever its texture is.
+const TextureOpacity* OpacityOf(const RenderDevice& device, const DrawRange& range) {
     const TextureSlot* texture =
         range.blendGroup == 0
             ? nullptr
             : GetTextureSlot(*device.textures, device.textureBase + range.texture);
-    return texture != nullptr && texture->opacity->isGlass;
+    return texture != nullptr ? texture->opacity.get() : nullptr;
+}
+
+bool IsGlass(const RenderDevice& device, const DrawRange& range) {
+    const TextureOpacity* opacity = OpacityOf(device, range);
+    return opacity != nullptr && opacity->isGlass;
+}
+
+bool IsWindow(const RenderDevice& device, const DrawRange& range) {
+    const TextureOpacity* opacity = OpacityOf(device, range);
+    return opacity != nullptr && opacity->hasPanes && !opacity->isGlass;
+}
+
+// Whether a draw with this value of cachedClearGlass leaves the range to another one.
+bool IsOfOtherStep(const RenderDevice& device, const DrawRange& range, int clearGlass) {
+    return clearGlass >= glassWithoutWindows &&
+           IsWindow(device, range) != (clearGlass >= windowFrames);
 }
 
 void DrawRanges(EffectDraw& drawing, const DrawStates& states, bool isAutomatic) {
     const auto [first, last, withoutGlass] = DrawnGroups(drawing.device, drawing.buffer);
     const RangeBinding binding = RangeBindingOf(drawing.buffer, isAutomatic);
+    const int clearGlass = GetRenderState(drawing.device, cachedClearGlass);
     for (int group = first; group <= last; group++) {
         const DrawStates groupStates = StatesOfGroup(drawing.device, states, group);
         for (const DrawRange& range : drawing.buffer.drawRanges) {
             if (range.blendGroup != group || !IsRangeDrawn(drawing.device, range) ||
-                range.indexEnd <= range.indexStart || range.indexStart < 0) {
+                range.indexEnd <= range.indexStart || range.indexStart < 0 ||
+                IsOfOtherStep(drawing.device, range, clearGlass)) {
                 continue;
             }
-            const bool isClear = GetRenderState(drawing.device, cachedClearGlass) == 1 &&
-                                 IsGlass(drawing.device, range);
+            const bool isClear = clearGlass >= glassIsClear && IsGlass(drawing.device, range);
             if ((withoutGlass && isClear) ||
                 !BindRangeTextures(drawing.device, drawing.buffer, drawing.effectBuffer, binding,
                                    range)) {
@@ -209,8 +227,11 @@ void DrawRanges(EffectDraw& drawing, const DrawStates& states, bool isAutomatic)
             drawing.draw.first = static_cast<uint32_t>(range.indexStart);
             drawing.draw.count = static_cast<uint32_t>(range.indexEnd - range.indexStart);
             DrawStates rangeStates = groupStates;
-            if (isClear) {
+            if (isClear || clearGlass == windowPanes) {
                 rangeStates.pipeline.depthWrite = false;
+            }
+            if (clearGlass == windowPanes) {
+                rangeStates.pipeline.depthCompare = GpuCompare::Less;
             }
             DrawPasses(drawing, rangeStates);
         }
@@ -230,6 +251,21 @@ bool IsBufferOfGlass(const RenderDevice& device, const VertexBuffer& buffer) {
     return !buffer.drawRanges.empty() &&
            std::ranges::all_of(buffer.drawRanges, [&device](const DrawRange& range) {
                return IsGlass(device, range);
+           });
+}
+
+bool HasWindows(const RenderDevice& device, const VertexBuffer& buffer) {
+    return buffer.hasTransparentRanges &&
+           std::ranges::any_of(buffer.drawRanges, [&device](const DrawRange& range) {
+               return IsWindow(device, range);
+           });
+}
+
+bool IsSeenThrough(const RenderDevice& device, const VertexBuffer& buffer) {
+    return buffer.hasTransparentRanges &&
+           std::ranges::any_of(buffer.drawRanges, [&device](const DrawRange& range) {
+               const TextureOpacity* opacity = OpacityOf(device, range);
+               return opacity != nullptr && opacity->isSeenThrough;
            });
 }
 

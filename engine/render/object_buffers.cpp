@@ -475,6 +475,7 @@ bool FillUniformBuffer(VertexBuffer& buffer, const Object3D& object, int flags) 
     range.texture2 = flags & bufferSecondTexture ? face.nt2 : 0;
     range.blendGroup = face.ref;
     buffer.drawRanges = {range};
+    buffer.hasTransparentRanges = range.blendGroup != 0;
     buffer.drawFilterOn = true;
     return true;
 }

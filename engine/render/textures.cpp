@@ -115,8 +115,13 @@ bool UploadTexture(GpuDevice& gpu, TextureSlot& slot, int width, int height) {
     return slot.texture != nullptr;
 }
 
-void UpdateOpacity(RenderDevice& device, const TextureSlot& slot) {
-    *slot.opacity = {IsPictureOfGlass(slot.pixels->front()), ++device.textureOpacityVersion};
+void UpdateOpacity(RenderDevice& device, const TextureSlot& slot, int width) {
+    constexpr int nearlyOpaque = 240;
+    const std::vector<uint8_t>& pixels = slot.pixels->front();
+    *slot.opacity = {.isGlass = IsPictureOfGlass(pixels),
+                     .hasPanes = HasClearAreas(pixels, width, glassAlpha),
+                     .isSeenThrough = HasClearAreas(pixels, width, nearlyOpaque),
+                     .version = ++device.textureOpacityVersion};
 }
 
 // Of two rows of pixels.
@@ -145,7 +150,7 @@ bool FillSlot(RenderDevice& device, TextureSlot& slot, int width, int height,
         (*slot.pixels)[level].resize(size_t{4} * (width >> level) * (height >> level));
     }
     slot.opacity = std::make_shared<TextureOpacity>();
-    UpdateOpacity(device, slot);
+    UpdateOpacity(device, slot, width);
     return UploadTexture(*device.gpu, slot, width, height);
 }
 
@@ -322,7 +327,7 @@ void UpdateTextureRectRGBA(RenderDevice& device, TextureManager& table, int inde
         std::copy_n(from, size_t{4} * area.width, to);
     }
     if (hasOtherOpacity) {
-        UpdateOpacity(device, *slot);
+        UpdateOpacity(device, *slot, width);
     }
     // While there is no GPU, a lost one's textures wait for the next.
     if (device.gpu != nullptr && !UploadChangedArea(*device.gpu, *slot, area)) {

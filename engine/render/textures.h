@@ -27,8 +27,10 @@ using TextureLevels = std::vector<std::vector<uint8_t>>;
 
 // What shines through a texture.
 struct TextureOpacity {
-    bool isGlass = false; // see IsPictureOfGlass
-    uint64_t version = 0; // a new one of the device whenever an A byte changes
+    bool isGlass = false;       // see IsPictureOfGlass
+    bool hasPanes = false;      // parts of it are such glass, as in a window with its frame
+    bool isSeenThrough = false; // parts of it are not quite opaque
+    uint64_t version = 0;       // a new one of the device whenever an A byte changes
 };
 
 // Slots can share a texture with its pixels.

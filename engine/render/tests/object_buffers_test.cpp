@@ -78,6 +78,7 @@ TEST_F(ObjectBuffers, UniformObjectsHaveOneRange) {
     EXPECT_EQ(buffer->drawRanges,
               (std::vector<DrawRange>{{.indexEnd = 36, .vertexEnd = 8, .texture = 3}}));
     EXPECT_TRUE(buffer->drawFilterOn);
+    EXPECT_FALSE(buffer->hasTransparentRanges);
     EXPECT_EQ(buffer->flags, lit);
     EXPECT_EQ(CreateVertexBufferFromObject(device, Object3D(), lit), nullptr);
 }

@@ -278,8 +278,10 @@ void AnswerNameRequest(LanSession& session, LanConnection& connection) {
     }
     for (int i = session.playerCount - 1; i >= 0; i--) {
         if (i != connection.remoteIndex) {
+            // Other versions ask again as long as they know a name that is "UNKNOWN".
+            const LanPlayerEntry& player = session.players[i];
             LanQueueMessage(session, connection, LanType::PlayerName, Ints({i}),
-                            session.players[i].name);
+                            player.hasName ? player.name : "");
         }
     }
     LanQueueToAll(session, LanType::SessionReady);

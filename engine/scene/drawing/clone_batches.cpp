@@ -239,7 +239,8 @@ bool IsSimpleSource(const ScenePass& pass, const SceneRecord& scene, int object)
     const Object3D& mesh = MeshOf(scene, {true, object});
     const VertexBuffer* buffer = state.buffer.get();
     if (pass.purpose == DrawPurpose::ShadowVolume) {
-        return state.shaderContexts == nullptr && IsSimpleVolume(state.shadowBuffer.get());
+        return state.shaderContexts == nullptr && IsSimpleVolume(state.shadowBuffer.get()) &&
+               (buffer == nullptr || !IsBufferOfGlass(pass.device, *buffer));
     }
     return buffer != nullptr && state.shaderContexts == nullptr && !IsGlass(mesh) &&
            !mesh.envMapped && IsSimple(*buffer) &&

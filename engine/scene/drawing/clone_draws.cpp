@@ -219,7 +219,38 @@ private:
     std::unordered_set<const Skeleton*> borrowed;
 };
 
-// ---- Drawing one
+// ---- Scripts
+
+// How the scripts of clones wanted them to be shown in the frame's first pass, by their numbers. A
+// run share of each scene.
+struct ShownClone {
+    int object = -1;      // -1: none
+    int cull = 0;         // the scene's currentCloneCull
+    bool isWhole = false; // with its transparent faces
+};
+struct ShownClones {
+    std::vector<ShownClone> clones;
+};
+
+bool HasScript(const Clone& clone) {
+    return clone.preShader != nullptr ||
+           (clone.shader == polledScriptShader && clone.shaderFunction != nullptr);
+}
+
+// While the clones rest.
+ShownClone HowCloneIsShown(const SceneRecord& scene, int index) {
+    const Clone& clone = scene.clones[index];
+    if (!HasScript(clone)) {
+        return {clone.source};
+    }
+    const ShownClones* shown = scene.runShares.IfMade<ShownClones>();
+    return shown != nullptr && index < std::ssize(shown->clones) ? shown->clones[index]
+                                                                 : ShownClone();
+}
+
+bool IsFirstPass(const ScenePass& pass) {
+    return pass.purpose == DrawPurpose::Everything || pass.purpose == DrawPurpose::Ambient;
+}
 
 // The object that the script wants to be shown for the clone; -1: none.
 int RunCloneScript(ScenePass& pass, SceneRecord& scene, int index) {
@@ -295,18 +326,31 @@ bool DrawSkinnedClone(ScenePass& pass, SceneRecord& scene, const Clone& clone, i
     return DrawSkinnedObject(pass, scene, object, frame, clone.paletteMode);
 }
 
-bool DrawClone(ScenePass& pass, SceneRecord& scene, int index, BorrowedSkeletons& skeletons) {
+// The object that is to be shown for the clone; -1: none.
+int ChooseObject(ScenePass& pass, SceneRecord& scene, int index) {
+    if (pass.clonesRest) {
+        const ShownClone shown = HowCloneIsShown(scene, index);
+        scene.currentCloneCull = shown.cull;
+        return shown.object;
+    }
     int object = RunCloneScript(pass, scene, index);
-    const bool isFirstPass =
-        pass.purpose == DrawPurpose::Everything || pass.purpose == DrawPurpose::Ambient;
-    if (object >= 0 && isFirstPass && scene.clones[index].shader == polledScriptShader) {
+    if (object >= 0 && IsFirstPass(pass) && scene.clones[index].shader == polledScriptShader) {
         scene.currentCloneObject = object;
         RunHook(pass, scene, scene.clones[index].shaderFunction);
         object = scene.currentCloneObject; // it may have chosen another one
     }
-    if (object < 0 || index >= static_cast<int>(scene.clones.size())) {
-        return false;
-    }
+    return index < static_cast<int>(scene.clones.size()) ? object : -1;
+}
+
+// Their faces can't be drawn apart.
+bool IsDrawnWhole(const SceneRecord& scene, const Clone& clone, int object) {
+    const bool isGlass = clone.kind == CloneKind::AddedObject && IsAddedObject(scene, object) &&
+                         IsGlass(MeshOf(scene, {true, object}));
+    return clone.shader >= 0 || !ModeOf(clone).depthTest || isGlass;
+}
+
+bool DrawShownClone(ScenePass& pass, SceneRecord& scene, int index, int object,
+                    BorrowedSkeletons& skeletons) {
     const Clone& clone = scene.clones[index];
     const ObjectFrame frame = {.matrix = clone.matrix,
                                .room = clone.insider,
@@ -330,6 +374,42 @@ bool DrawClone(ScenePass& pass, SceneRecord& scene, int index, BorrowedSkeletons
         return !isOfMovingLamp && DrawWithScriptShader(pass, scene, index, object);
     }
     return DrawAddedObject(pass, scene, object, frame);
+}
+
+// The pass is the caller's for this clone alone.
+bool DrawClone(ScenePass& pass, SceneRecord& scene, int index, BorrowedSkeletons& skeletons) {
+    RenderDevice& device = pass.device;
+    const bool mayChangeStates = !pass.clonesRest && HasScript(scene.clones[index]);
+    const std::array<int, textureStageCount> stages = device.selection.textureStages;
+    const std::optional<DrawStates> states =
+        mayChangeStates ? std::optional(device.drawStates) : std::nullopt;
+    const int object = ChooseObject(pass, scene, index);
+    const bool hasOwnStates = mayChangeStates && (device.drawStates != *states ||
+                                                  device.selection.textureStages != stages);
+    const bool isWhole =
+        object >= 0 && (hasOwnStates || IsDrawnWhole(scene, scene.clones[index], object));
+    if (mayChangeStates && IsFirstPass(pass) && index < std::ssize(scene.clones)) {
+        std::vector<ShownClone>& shown = scene.runShares.Get<ShownClones>().clones;
+        shown.resize(std::max(shown.size(), scene.clones.size()));
+        shown[index] = {object, scene.currentCloneCull, isWhole};
+    }
+    if (object < 0) {
+        return false;
+    }
+    if (isWhole && pass.faces == FaceGroups::Opaque) {
+        ChooseFaces(pass, FaceGroups::All);
+        const bool isDrawn = DrawShownClone(pass, scene, index, object, skeletons);
+        ChooseFaces(pass, FaceGroups::Opaque);
+        return isDrawn;
+    }
+    return DrawShownClone(pass, scene, index, object, skeletons);
+}
+
+// What draws need of the clone, as scripts may move the record meanwhile.
+void CopyLook(Clone& look, const Clone& clone) {
+    look.vsParams = clone.vsParams;
+    look.psParams = clone.psParams;
+    look.drawEnviroOn = clone.drawEnviroOn;
 }
 
 } // namespace
@@ -367,7 +447,7 @@ bool DrawClones(ScenePass& pass, SceneRecord& scene) {
     }
     const ScopedValue currentClone(scene.currentCloneIndex, -1);
     BorrowedSkeletons skeletons(scene);
-    Clone look; // scripts may move the clones within a draw
+    Clone look;
     ScenePass drawing = pass;
     drawing.clone = &look;
     CloneBatches batches(drawing, scene);
@@ -378,9 +458,7 @@ bool DrawClones(ScenePass& pass, SceneRecord& scene) {
         if (!IsDrawn(pass, scene, clone) || batches.Take(i)) {
             continue;
         }
-        look.vsParams = clone.vsParams;
-        look.psParams = clone.psParams;
-        look.drawEnviroOn = clone.drawEnviroOn;
+        CopyLook(look, clone);
         std::array<int, textureStageCount>& stages = pass.device.selection.textureStages;
         const std::array<int, textureStageCount> before = stages;
         const bool isInFront = !ModeOf(clone).depthTest && pass.light == nullptr;
@@ -398,6 +476,34 @@ bool DrawClones(ScenePass& pass, SceneRecord& scene) {
     }
     look = {};
     return batches.Finish() || isAnyDrawn;
+}
+
+const VertexBuffer* BufferOfCloneGlass(const SceneRecord& scene, int index) {
+    const Clone& clone = scene.clones[index];
+    const ShownClone shown = HowCloneIsShown(scene, index);
+    const int object = shown.object;
+    const bool isOfAdded = ShowsAddedObject(clone.kind);
+    if (!scene.drawClones || !scene.sceneLoaded || SourceOfClone(scene, clone) == nullptr ||
+        !(isOfAdded ? IsAddedObject(scene, object) : IsWorldObject(scene, object)) ||
+        shown.isWhole || IsDrawnWhole(scene, clone, object)) {
+        return nullptr;
+    }
+    const VertexBuffer* buffer =
+        isOfAdded ? scene.addedStates[object].buffer.get() : scene.worldStates[object].buffer.get();
+    return buffer != nullptr && buffer->hasTransparentRanges ? buffer : nullptr;
+}
+
+bool DrawCloneGlass(ScenePass& pass, SceneRecord& scene, int index) {
+    if (index >= std::ssize(scene.clones) || BufferOfCloneGlass(scene, index) == nullptr ||
+        !IsDrawn(pass, scene, scene.clones[index])) {
+        return false;
+    }
+    BorrowedSkeletons skeletons(scene);
+    Clone look;
+    CopyLook(look, scene.clones[index]);
+    ScenePass drawing = pass;
+    drawing.clone = &look;
+    return DrawClone(drawing, scene, index, skeletons);
 }
 
 void PoseCloneSkeleton(SceneRecord& scene, const Clone& clone, int object) {

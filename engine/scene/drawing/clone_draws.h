@@ -29,5 +29,12 @@ void PlaceClones(SceneRecord& scene, const Viewpoint& view);
 // Returns whether something was drawn.
 bool DrawClones(ScenePass& pass, SceneRecord& scene);
 
+// The transparent faces of clones are drawn after all that is opaque, by their distance, and as the
+// scripts have left the clones: these ran with the opaque faces.
+// Null: the clone has none, or was drawn with them at once, as those with effects of scripts are.
+const VertexBuffer* BufferOfCloneGlass(const SceneRecord& scene, int index);
+// The same as DrawClones for one of them.
+bool DrawCloneGlass(ScenePass& pass, SceneRecord& scene, int index);
+
 // Gives the object's skeleton the pose of the clone.
 void PoseCloneSkeleton(SceneRecord& scene, const Clone& clone, int object);

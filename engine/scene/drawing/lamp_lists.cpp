@@ -281,22 +281,6 @@ std::vector<DrawnLamp> DrawSceneLightList(DrawingState& state, SceneRecord& scen
     return drawn;
 }
 
-void DrawLampsOnGlass(DrawingState& state, SceneRecord& scene, std::span<const DrawnLamp> lamps) {
-    if (lamps.empty()) {
-        return;
-    }
-    const DeviceScope scope(*scene.device);
-    ScenePass pass(state, scene);
-    pass.faces = FaceGroups::Transparent;
-    if (!HasGlassInView(pass)) {
-        return;
-    }
-    LightCandidates candidates(pass);
-    for (const DrawnLamp& lamp : lamps) {
-        DrawLightPass(pass, lamp.light, lamp.options);
-    }
-}
-
 int DrawMirrorLightList(ScenePass& pass) {
     SceneRecord& scene = pass.scene;
     const float reach = pass.device.projectionDistance / 30;

@@ -1,6 +1,9 @@
 #include "engine/scene/drawing/light_passes.h"
 
-#include "engine/scene/drawing/light_candidates.h"
+#include <cassert>
+
+#include "engine/scene/drawing/clone_draws.h"
+#include "engine/scene/drawing/glass_order.h"
 #include "engine/scene/drawing/scene_contents.h"
 #include "engine/scene/drawing/script_shaders.h"
 #include "engine/scene/drawing/shading_methods.h"
@@ -46,16 +49,26 @@ void NoteLightsOfClones(const SceneRecord& scene, LightPlaces& places) {
     }
 }
 
-bool IsGlassInView(const ScenePass& pass, const SceneObjectState& object) {
-    return object.inView && object.buffer != nullptr && HasDrawnFaces(pass, *object.buffer);
-}
-
-template <typename State>
-void NoteLightsOnDrawnFaces(const ScenePass& pass, const std::vector<State>& states,
-                            LightPlaces& places) {
-    for (const SceneObjectState& state : states) {
-        if (IsGlassInView(pass, state)) {
-            NoteLights(state.lights, places);
+// Calls use(lights, place, radius) for what has transparent faces in the pass's layer.
+template <typename Use>
+void ForEachGlassPiece(const ScenePass& pass, Use use) {
+    assert(pass.glass != nullptr);
+    const SceneRecord& scene = pass.scene;
+    for (const GlassPiece& piece : pass.glass->pieces) {
+        const int i = piece.number;
+        if (piece.layer != pass.glassLayer) {
+            continue;
+        }
+        if (piece.table == SceneTable::World && IsWorldObject(scene, i)) {
+            const WorldObjectState& state = scene.worldStates[i];
+            use(state.lights, TranslationOf(state.matrix), scene.worldObjects[i]->radius);
+        } else if (piece.table == SceneTable::Added && IsAddedObject(scene, i)) {
+            const AddedObjectState& state = scene.addedStates[i];
+            use(state.lights, TranslationOf(state.matrix), scene.addedObjects[i]->radius);
+        } else if (piece.table == SceneTable::Clones && i < std::ssize(scene.clones)) {
+            const Clone& clone = scene.clones[i];
+            const Object3D* source = SourceOfClone(scene, clone);
+            use(clone.lights, TranslationOf(clone.matrix), source != nullptr ? source->radius : 0);
         }
     }
 }
@@ -64,8 +77,9 @@ void NoteLightsOnDrawnFaces(const ScenePass& pass, const std::vector<State>& sta
 void LeaveOutLightsOfOpaqueFaces(const ScenePass& pass, LightPlaces& places) {
     LightPlaces drawn;
     drawn.fill(noPlace);
-    NoteLightsOnDrawnFaces(pass, pass.scene.worldStates, drawn);
-    NoteLightsOnDrawnFaces(pass, pass.scene.addedStates, drawn);
+    ForEachGlassPiece(pass, [&drawn](const ObjectLights& lights, const Vec3&, float) {
+        NoteLights(lights, drawn);
+    });
     for (size_t i = 0; i < places.size(); i++) {
         places[i] = drawn[i] == noPlace ? noPlace : places[i];
     }
@@ -88,32 +102,20 @@ bool HasGlassInside(const ScenePass& pass, const SceneRecord& scene) {
 
 // These scenes may be drawn in several places, so all their glass counts.
 bool HasGlassInScenesInside(const ScenePass& pass) {
-    return std::ranges::any_of(
-        pass.scene.registeredSecondaryScenes, [&pass](const SecondaryScene* inside) {
-            return inside->scene != nullptr && HasGlassInside(pass, *inside->scene);
-        });
+    return pass.glassLayer == 0 &&
+           std::ranges::any_of(
+               pass.scene.registeredSecondaryScenes, [&pass](const SecondaryScene* inside) {
+                   return inside->scene != nullptr && HasGlassInside(pass, *inside->scene);
+               });
 }
 
 // Whether the light of a lamp that moves does.
 bool ReachesGlass(const ScenePass& pass) {
-    if (pass.candidates != nullptr) {
-        pass.candidates->ChooseFor(pass);
-    }
-    const SceneRecord& scene = pass.scene;
-    const auto hasAny = [&](SceneTable table, const auto& states, const auto& objects) {
-        const auto after = [&](int i) { return NextCandidate(pass, scene, table, i); };
-        for (int i = after(-1); i < std::ssize(states); i = after(i)) {
-            const SceneObjectState& object = states[i];
-            if (IsGlassInView(pass, object) &&
-                IsReached(pass, object.lights, TranslationOf(object.matrix), objects[i]->radius)) {
-                return true;
-            }
-        }
-        return false;
-    };
-    return hasAny(SceneTable::World, scene.worldStates, scene.worldObjects) ||
-           hasAny(SceneTable::Added, scene.addedStates, scene.addedObjects) ||
-           HasGlassInScenesInside(pass);
+    bool isReached = HasGlassInScenesInside(pass);
+    ForEachGlassPiece(pass, [&](const ObjectLights& lights, const Vec3& place, float radius) {
+        isReached = isReached || IsReached(pass, lights, place, radius);
+    });
+    return isReached;
 }
 
 bool IsOn(const ScenePass& pass, int light) {
@@ -196,7 +198,7 @@ bool DrawFrameLight(ScenePass& pass, int number, LightDraw draw) {
     lit.purpose = DrawPurpose::Light;
     lit.reach = LightReach::ChosenLights;
     lit.light = &light;
-    // Scripts run once, and clones are drawn whole: with what is opaque.
+    // Scripts run once, with what is opaque.
     const bool runsScripts = pass.faces != FaceGroups::Transparent;
     const auto runHook = [&](const ScriptFunction* hook) {
         if (!runsScripts) {
@@ -215,7 +217,7 @@ bool DrawFrameLight(ScenePass& pass, int number, LightDraw draw) {
         return true;
     }
     SetPassStates(lit);
-    DrawSceneContents(lit, {.clones = runsScripts, .runsHooks = hasShadows && runsScripts});
+    DrawSceneContents(lit, {.runsHooks = hasShadows && runsScripts});
     if (hasShadows) {
         runHook(isSun ? scene.afterShaderExterior : scene.afterShaderLighting);
     }
@@ -224,12 +226,10 @@ bool DrawFrameLight(ScenePass& pass, int number, LightDraw draw) {
 
 } // namespace
 
-bool HasGlassInView(const ScenePass& pass) {
-    const auto isGlass = [&pass](const SceneObjectState& object) {
-        return IsGlassInView(pass, object);
-    };
-    return std::ranges::any_of(pass.scene.worldStates, isGlass) ||
-           std::ranges::any_of(pass.scene.addedStates, isGlass) || HasGlassInScenesInside(pass);
+bool HasGlassInLayer(const ScenePass& pass) {
+    bool isAny = HasGlassInScenesInside(pass);
+    ForEachGlassPiece(pass, [&isAny](const ObjectLights&, const Vec3&, float) { isAny = true; });
+    return isAny;
 }
 
 void DrawLightPass(ScenePass& pass, PassLight light, const LightPassOptions& options) {
@@ -266,7 +266,7 @@ void DrawLightPass(ScenePass& pass, PassLight light, const LightPassOptions& opt
     UpdateScriptShaders(lit);
     SetPassStates(lit);
     DrawSceneContents(lit, {.figures = options.clones,
-                            .clones = options.clones && !isOnGlass, // they are drawn whole
+                            .clones = options.clones,
                             .secondaryScenes = options.secondaryScenes,
                             .connectedOnly = options.connectedOnly});
 }

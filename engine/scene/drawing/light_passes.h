@@ -13,8 +13,15 @@ struct LightPassOptions {
     bool connectedOnly = false; // see SceneContents
 };
 
-// For passes of FaceGroups::Transparent: whether there is anything to draw, for any light.
-bool HasGlassInView(const ScenePass& pass);
+// A lamp that a frame has drawn, as scripts have left it.
+struct DrawnLamp {
+    PassLight light;
+    LightPassOptions options;
+};
+
+// For passes with a glass order, which those for transparent faces need: whether there is anything
+// in their layer.
+bool HasGlassInLayer(const ScenePass& pass);
 
 // One light that isn't the scene's own, by the shadersMethod of light passes or what a script chose
 // for them. Draws again all that is near it.

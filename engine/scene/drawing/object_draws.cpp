@@ -5,6 +5,7 @@
 #include "engine/scene/drawing/environment_views.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/pass_helpers.h"
+#include "engine/scene/drawing/shadow_maps.h"
 #include "engine/scene/drawing/volume_draws.h"
 #include "engine/scene/view_culling.h"
 
@@ -297,8 +298,10 @@ bool DrawAddedObject(ScenePass& pass, SceneRecord& scene, int object, const Obje
     const ScopedValue lowerDetail(
         redirect, redirect || HasLowerDetail(pass, scene, object, TranslationOf(frame.matrix)));
     const SurfaceKind kind = KindOfAdded(pass, *state.buffer, mesh.envMapped);
-    return DrawForPurpose(pass, MakeDraw(pass, scene, state, frame, kind,
-                                         TakesDaylight(*scene.addedObjects[object])));
+    ObjectDraw draw =
+        MakeDraw(pass, scene, state, frame, kind, TakesDaylight(*scene.addedObjects[object]));
+    draw.surface.world = PlaceOfCaster(pass, mesh, state, frame.matrix);
+    return DrawForPurpose(pass, draw);
 }
 
 void DrawFlatAddedObjects(ScenePass& pass, bool lastOnly) {

@@ -3,8 +3,7 @@
 #include <optional>
 
 #include "engine/scene/drawing/clone_draws.h"
-#include "engine/scene/drawing/light_candidates.h"
-#include "engine/scene/drawing/light_passes.h"
+#include "engine/scene/drawing/glass_order.h"
 #include "engine/scene/drawing/mirrors.h"
 #include "engine/scene/drawing/object_draws.h"
 #include "engine/scene/drawing/object_visibility.h"
@@ -92,8 +91,7 @@ void DrawInAmbientLight(ScenePass& pass, const SceneFrame& frame) {
     SetPassStates(part);
     DrawSceneContents(part, {.clones = false});
 
-    // Once, since scripts run for each clone.
-    part.faces = FaceGroups::All;
+    // Some are to be seen in front of all else.
     SetPassStates(part);
     DrawSceneContents(part, {.world = false, .figures = false, .points = false, .added = false});
 
@@ -105,18 +103,6 @@ void DrawInAmbientLight(ScenePass& pass, const SceneFrame& frame) {
 
 bool IsLit(const SceneRecord& scene) {
     return scene.renderDrawDaylight || scene.renderDrawLights;
-}
-
-// False: there is nothing transparent in view.
-bool DrawTransparentInAmbientLight(ScenePass& pass) {
-    pass.state.drawingStage = DrawingStage::Ambient;
-    ScenePass part = pass;
-    part.purpose = DrawPurpose::Ambient;
-    part.faces = FaceGroups::Transparent;
-    SetPassStates(part);
-    const bool isAnyDrawn = DrawSceneContents(part, {.clones = false});
-    SetPassStates(pass);
-    return isAnyDrawn;
 }
 
 void DrawGlassObjects(ScenePass& pass) {
@@ -165,18 +151,44 @@ void DrawOpaquePart(ScenePass& pass, const SceneFrame& frame) {
     DrawLampsOfSecondaryScenes(part);
 }
 
-void DrawTransparentPart(ScenePass& pass, const SceneFrame& frame) {
-    const bool isAnyDrawn = DrawTransparentInAmbientLight(pass);
+void DrawGlassInAmbientLight(ScenePass& pass) {
+    pass.state.drawingStage = DrawingStage::Ambient;
+    ScenePass part = pass;
+    part.purpose = DrawPurpose::Ambient;
+    SetPassStates(part);
+    DrawSceneContents(part);
+    SetPassStates(pass);
+}
+
+// Of lamps that move, which know nothing of the frame's choice for its shadows.
+void DrawLampsOnGlass(ScenePass& pass, std::span<const DrawnLamp> lamps, int precision) {
+    const ScopedValue usual(pass.scene.shadowMapPrecision, precision);
+    LightCandidates candidates(pass);
+    for (const DrawnLamp& lamp : lamps) {
+        DrawLightPass(pass, lamp.light, lamp.options);
+    }
+}
+
+void DrawTransparentPart(ScenePass& pass, const SceneFrame& frame, std::span<const DrawnLamp> lamps,
+                         int precision) {
+    const GlassOrder glass = FindGlass(pass);
     ScenePass part = pass;
     part.faces = FaceGroups::Transparent;
-    if (isAnyDrawn && IsLit(pass.scene)) {
-        DrawFrameLights(part, frame.shadowsOn);
+    part.clonesRest = true;
+    part.glass = &glass;
+    for (part.glassLayer = glass.layerCount - 1; part.glassLayer >= 0; part.glassLayer--) {
+        if (!HasGlassInLayer(part)) {
+            continue;
+        }
+        DrawGlassInAmbientLight(part);
+        if (IsLit(pass.scene)) {
+            DrawFrameLights(part, frame.shadowsOn);
+        }
+        DrawLampsOfSecondaryScenes(part);
+        DrawLampsOnGlass(part, lamps, precision);
     }
     if (IsLit(pass.scene) && !pass.isMirrored) {
         DrawGlassObjects(pass);
-    }
-    if (isAnyDrawn) {
-        DrawLampsOfSecondaryScenes(part);
     }
 }
 
@@ -220,6 +232,7 @@ void DrawScene(DrawingState& state, SceneRecord& scene, const SceneFrame& frame)
     ShareView(scene, frame);
     FindFrustum(scene, frame);
 
+    const int precision = scene.shadowMapPrecision;
     std::optional<FrameScope> scope(std::in_place, scene, frame);
     scene.useStoredLights = frame.shadowSetting > 1 && device.lightCount > 0;
     scene.currentCloneCull = 0;
@@ -246,10 +259,11 @@ void DrawScene(DrawingState& state, SceneRecord& scene, const SceneFrame& frame)
     }
 
     DrawOpaquePart(pass, frame);
+    std::vector<DrawnLamp> lamps;
     if (frame.drawBeforeGlass) {
         scope.reset();
-        frame.drawBeforeGlass();
+        lamps = frame.drawBeforeGlass();
         scope.emplace(scene, frame);
     }
-    DrawTransparentPart(pass, frame);
+    DrawTransparentPart(pass, frame, lamps, precision);
 }

@@ -11,7 +11,7 @@
 
 #include <functional>
 
-#include "engine/scene/drawing/scene_pass.h"
+#include "engine/scene/drawing/light_passes.h"
 #include "engine/scene/view_culling.h"
 
 struct SceneFrame {
@@ -21,8 +21,9 @@ struct SceneFrame {
     bool shadowsOn = true;
     int shadowSetting = 1;             // above 1: objects throw the shadows of all their lights
     bool forceDegradedShadows = false; // small shadow maps
-    // Draws what else is seen through the scene's glass, such as plants; may be empty.
-    std::function<void()> drawBeforeGlass;
+    // Draws what else is seen through the scene's glass, such as plants, and tells which lamps
+    // still have to light the glass. May be empty.
+    std::function<std::vector<DrawnLamp>()> drawBeforeGlass;
 };
 
 // By the scene's shadersMethod. The device's view and projection are those of the eye.

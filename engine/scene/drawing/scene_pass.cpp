@@ -71,11 +71,15 @@ void GiveLight(EffectObject& effect, const PassLight& light, const DrawnSurface&
     }
 }
 
-void SetFaceGroups(RenderDevice& device, FaceGroups faces) {
-    constexpr int choices[] = {0x41, 0x42, 0x43};
-    SetRenderState(device, renderBlendGroups, choices[static_cast<size_t>(faces)]);
+void SetFaceGroups(const ScenePass& pass) {
+    constexpr int choices[] = {0x41, 0x42, 0x43}, allButGlass = 0x4C;
+    RenderDevice& device = pass.device;
+    const bool marksAll = pass.purpose == DrawPurpose::ShadowMarks && pass.faces == FaceGroups::All;
+    const bool withoutGlass = pass.purpose == DrawPurpose::ShadowMap || marksAll;
+    SetRenderState(device, renderBlendGroups,
+                   withoutGlass ? allButGlass : choices[static_cast<size_t>(pass.faces)]);
     SetRenderState(device, renderAlphaTest, alphaTestOff);
-    if (faces == FaceGroups::Transparent) {
+    if (pass.faces == FaceGroups::Transparent) {
         SetRenderState(device, renderAlphaTest, alphaTestOn);
         SetRenderState(device, renderAlphaTest, leastAlpha);
     }
@@ -187,12 +191,7 @@ void SetPassStates(ScenePass& pass) {
     SetRenderState(device, renderDepth, depthLessOrEqual);
     SetRenderState(device, renderBlend, blendOff);
     SetRenderState(device, renderDepthBias, 0);
-    SetFaceGroups(device, pass.faces);
-    const bool marksAll = pass.purpose == DrawPurpose::ShadowMarks && pass.faces == FaceGroups::All;
-    if (pass.purpose == DrawPurpose::ShadowMap || marksAll) {
-        constexpr int allButGlass = 0x4C;
-        SetRenderState(device, renderBlendGroups, allButGlass);
-    }
+    SetFaceGroups(pass);
     SetRenderState(device, renderBumpOffset, normalMapOffset);
     if (isLight && pass.light->shadowTest == ShadowTest::Stencil) {
         SetRenderState(device, renderStencil, stencilEqualZero);
@@ -210,6 +209,11 @@ void SetPassStates(ScenePass& pass) {
         SetMapTextures(device, *pass.light);
     }
     SetWinding(pass);
+}
+
+void ChooseFaces(ScenePass& pass, FaceGroups faces) {
+    pass.faces = faces;
+    SetFaceGroups(pass);
 }
 
 void SetWinding(ScenePass& pass, bool turnedRound) {
@@ -289,6 +293,38 @@ DrawnSurface SurfaceOf(const ScenePass& pass, const SceneObjectState& object, co
             .psParams = clone != nullptr ? clone->psParams : object.psParams};
 }
 
+namespace {
+
+void DrawWithGlass(ScenePass& pass, VertexBuffer& buffer, VertexBuffer* effect,
+                   const DrawnSurface& surface, ClearGlass glass) {
+    RenderDevice& device = pass.device;
+    GiveConstants(pass, effect != nullptr ? *effect : buffer, surface);
+    const ScopedValue clearGlass(device.renderStateCache[cachedClearGlass],
+                                 static_cast<int>(glass));
+    SetCurrentEffectBuffer(device, effect);
+    SetCurrentVertexBuffer(device, &buffer);
+    DrawVertexBuffer(device);
+    SetCurrentEffectBuffer(device, nullptr);
+}
+
+// The frame of a window hides what is behind it, its panes don't.
+void DrawWithWindows(ScenePass& pass, VertexBuffer& buffer, VertexBuffer* effect,
+                     const DrawnSurface& surface) {
+    constexpr float frameAlpha = 0.5f;
+    RenderDevice& device = pass.device;
+    DrawWithGlass(pass, buffer, effect, surface, glassWithoutWindows);
+    {
+        const ScopedValue test(device.alphaTestEnabled, true);
+        const ScopedValue reference(device.alphaReference, frameAlpha);
+        DrawnSurface frame = surface;
+        frame.leastAlpha = frameAlpha;
+        DrawWithGlass(pass, buffer, effect, frame, windowFrames);
+    }
+    DrawWithGlass(pass, buffer, effect, surface, windowPanes);
+}
+
+} // namespace
+
 void DrawSurface(ScenePass& pass, VertexBuffer& buffer, VertexBuffer* effect,
                  const DrawnSurface& surface) {
     if (pass.notes != nullptr) {
@@ -304,25 +340,24 @@ void DrawSurface(ScenePass& pass, VertexBuffer& buffer, VertexBuffer* effect,
         buffer.hasTransparentRanges) { // the effect has to know which ones they are
         ScenePass part = pass;
         for (const FaceGroups faces : {FaceGroups::Opaque, FaceGroups::Transparent}) {
-            part.faces = faces;
-            SetFaceGroups(device, faces);
+            ChooseFaces(part, faces);
             DrawSurface(part, buffer, effect, surface);
         }
-        SetFaceGroups(device, pass.faces);
+        SetFaceGroups(pass);
         return;
     }
     SetWorldMatrix(device, surface.world);
-    GiveConstants(pass, effect != nullptr ? *effect : buffer, surface);
     if (pass.light != nullptr && pass.light->probeTexture != noTexture) {
         const bool isBuiltIn = IsBuiltInEffect(pass.scene.effectSet, effect);
         SetCurrentTexture(device, isBuiltIn ? pass.light->mapTexture : pass.light->probeTexture);
     }
-    const ScopedValue clearGlass(device.renderStateCache[cachedClearGlass],
-                                 IsGlassClear(pass, surface) ? 1 : 0);
-    SetCurrentEffectBuffer(device, effect);
-    SetCurrentVertexBuffer(device, &buffer);
-    DrawVertexBuffer(device);
-    SetCurrentEffectBuffer(device, nullptr);
+    const bool isClear = IsGlassClear(pass, surface);
+    if (isClear && pass.purpose == DrawPurpose::Ambient && pass.faces != FaceGroups::Opaque &&
+        HasWindows(device, buffer)) {
+        DrawWithWindows(pass, buffer, effect, surface);
+    } else {
+        DrawWithGlass(pass, buffer, effect, surface, isClear ? glassIsClear : glassHides);
+    }
 }
 
 void GiveConstants(ScenePass& pass, VertexBuffer& buffer, const DrawnSurface& surface) {
@@ -343,8 +378,8 @@ void GiveConstants(ScenePass& pass, VertexBuffer& buffer, const DrawnSurface& su
     vector(DeviceParameter::ObjectPsParams, surface.psParams);
     vector(DeviceParameter::AmbientLight, WithoutW(surface.ambient));
     const bool isTransparent = pass.faces == FaceGroups::Transparent;
-    vector(DeviceParameter::Overbright,
-           {pass.scene.superRender ? 1.0f : 0.0f, isTransparent ? 1.0f : 0.0f, 0, 0});
+    vector(DeviceParameter::Overbright, {pass.scene.superRender ? 1.0f : 0.0f,
+                                         isTransparent ? 1.0f : 0.0f, surface.leastAlpha, 0});
     vector(DeviceParameter::Interpolant, Repeated(surface.interpolant));
     vector(DeviceParameter::Camera, WithoutW(pass.scene.camera));
     vector(DeviceParameter::CameraPlace, WithoutW(pass.scene.camera));

@@ -79,6 +79,7 @@ struct PassLight {
 // ---- The pass
 
 struct CasterNotes;    // shadow_maps.h
+struct GlassOrder;     // glass_order.h
 class LightCandidates; // light_candidates.h
 
 enum class DrawPurpose : uint8_t {
@@ -124,12 +125,17 @@ struct ScenePass {
     bool daylightInAmbient = false; // there are no shadows: the sun needs no pass of its own
     int method = 0;                 // of shading, see shading_methods.h
     FaceGroups faces = FaceGroups::All;
+    // Of transparent faces: where they lie, and which layer is drawn. Null: they are drawn as they
+    // come.
+    const GlassOrder* glass = nullptr;
+    int glassLayer = 0;
 
     // Faces turn round: the view is that of a mirror, and the device's reflectionMatrix is set.
     bool isMirrored = false;
     bool inMirrorStencil = false; // only where the stencil is 1
 
     const Clone* clone = nullptr;  // that is being drawn; its parameters replace its source's
+    bool clonesRest = false;       // their scripts have run in this frame, and don't again
     bool drawsOnlyShadows = false; // also objects with onlyShadows, which are left to scripts
 
     CasterNotes* notes = nullptr;          // nothing is drawn, but noted here
@@ -159,6 +165,8 @@ bool IsReached(const ScenePass& pass, const ObjectLights& lights, const Vec3& pl
 // Depth, blending, stencil, alpha test and depth bias as the pass's purpose and light need them,
 // and the light's maps on the texture stages. Draws may change them and call it again.
 void SetPassStates(ScenePass& pass);
+// Lets the pass go on with these faces. All other states stay, such as those that a script has set.
+void ChooseFaces(ScenePass& pass, FaceGroups faces);
 // Which side of faces is seen, also in mirrors. Rooms are seen from inside.
 void SetWinding(ScenePass& pass, bool turnedRound = false);
 
@@ -206,6 +214,7 @@ struct DrawnSurface {
     Vec4 vsParams, psParams;
     Vec3 ambient;
     float interpolant = 0; // between the two keys of the buffer
+    float leastAlpha = 0;  // of transparent faces; 0: the usual one
     bool isMirror = false; // it shows what lies before it, and hides what lies behind
 };
 

@@ -1,7 +1,11 @@
 #include "engine/scene/drawing/shadow_maps.h"
 
 #include <algorithm>
+#include <cmath>
+#include <cstddef>
 #include <cstring>
+
+#include "engine/render/drawing.h"
 
 namespace {
 
@@ -125,7 +129,7 @@ void NoteCaster(ScenePass& pass, const VertexBuffer& given, const VertexBuffer* 
 
     const VertexBuffer* pointer = &buffer;
     Add(notes, &pointer, sizeof(pointer));
-    Add(notes, &surface, sizeof(surface));
+    Add(notes, &surface, offsetof(DrawnSurface, isMirror)); // no more: the padding may be anything
     const int numbers[] = {selection.currentRangeId, buffer.drawIndexCount, buffer.firstMorphKey,
                            buffer.secondMorphKey};
     Add(notes, numbers, sizeof(numbers));
@@ -134,6 +138,29 @@ void NoteCaster(ScenePass& pass, const VertexBuffer& given, const VertexBuffer* 
         NoteChanges(notes, key.uploaded);
     }
     NoteTextures(pass, buffer);
+}
+
+Mat4 PlaceOfCaster(const ScenePass& pass, const Object3D& mesh, const SceneObjectState& object,
+                   const Mat4& world) {
+    constexpr float shallow = 0.5f, flattest = 0.01f, lowestSun = 0.2f;
+    if (pass.purpose != DrawPurpose::ShadowMap || pass.light->kind != LightKind::Daylight ||
+        object.buffer == nullptr || !IsSeenThrough(pass.device, *object.buffer)) {
+        return world;
+    }
+    const Vec3 size = mesh.boxMax - mesh.boxMin;
+    const float height =
+        std::abs(size.x * world[1]) + std::abs(size.y * world[5]) + std::abs(size.z * world[9]);
+    if (height > flattest) {
+        return world;
+    }
+    // Along the rays, so that the shadow stays where it is.
+    const Vec3& ray = pass.light->direction;
+    const Vec3 way = ray * (shallow / std::max(std::abs(ray.y), lowestSun));
+    Mat4 place = world;
+    place[12] += way.x;
+    place[13] += way.y;
+    place[14] += way.z;
+    return place;
 }
 
 void NoteValues(CasterNotes& notes, std::span<const float> values) {

@@ -52,6 +52,12 @@ struct CasterNotes {
     Vec2 lower = {1e9f, 1e9f}, upper = {-1e9f, -1e9f};
 };
 
+// Where casters stand for the pass, which may be any: in maps of the sun, level sheets that one
+// sees through, such as ponds, lie deeper. They throw no shadow onto the ground just below them,
+// where the map's steps would draw stripes.
+Mat4 PlaceOfCaster(const ScenePass& pass, const Object3D& mesh, const SceneObjectState& object,
+                   const Mat4& world);
+
 void NoteCaster(ScenePass& pass, const VertexBuffer& buffer, const VertexBuffer* effect,
                 const DrawnSurface& surface);
 void NotePlace(const ScenePass& pass, const Vec3& centre, float radius);

@@ -1,6 +1,7 @@
 #include "engine/scene/drawing/volume_draws.h"
 
 #include "engine/render/automatic_effects.h"
+#include "engine/render/drawing.h"
 #include "engine/render/scene_effects.h"
 #include "engine/scene/drawing/object_draws.h"
 #include "engine/scene/drawing/object_visibility.h"
@@ -42,6 +43,9 @@ VertexBuffer* EffectOfVolume(const ScenePass& pass, const SceneObjectState& stat
 
 bool DrawVolume(const ScenePass& pass, const Object3D& mesh, const SceneObjectState& state,
                 const Mat4& matrix, const auto& giveMore) {
+    if (state.buffer != nullptr && IsBufferOfGlass(pass.device, *state.buffer)) {
+        return false;
+    }
     VertexBuffer* buffer = state.shadowBuffer.get();
     VertexBuffer* effect = buffer != nullptr ? EffectOfVolume(pass, state) : nullptr;
     if (effect == nullptr) {

@@ -3,6 +3,7 @@
 #include "engine/render/drawing.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/drawing/shadow_maps.h"
 #include "engine/scene/drawing/surface_effects.h"
 #include "engine/scene/lightmap_textures.h"
 
@@ -34,7 +35,8 @@ size_t PlaceOfLight(const ScenePass& pass, const WorldDraw& draw) {
 }
 
 DrawnSurface MakeSurface(const ScenePass& pass, const WorldDraw& draw) {
-    DrawnSurface surface = SurfaceOf(pass, draw.state, draw.state.matrix);
+    DrawnSurface surface =
+        SurfaceOf(pass, draw.state, PlaceOfCaster(pass, draw.mesh, draw.state, draw.state.matrix));
     const Vec4& ambient = IsOutside(draw) ? pass.scene.ambient : pass.scene.ambient2;
     surface.ambient = {ambient.x, ambient.y, ambient.z};
     surface.isMirror = draw.mesh.planeCount > 0;

@@ -185,6 +185,11 @@ TEST_P(LanTopologies, GoOnWithoutTheNameOfASilentPlayer) {
     EXPECT_TRUE(Eventually([&] { return goOn(5); }));
     players.Add(GetParam());
     EXPECT_TRUE(Eventually([&] { return goOn(6); }));
+    // Other versions of the game ask for the names as long as one is "UNKNOWN".
+    EXPECT_TRUE(Eventually([&] {
+        const std::lock_guard guard(players.Node(4).lock);
+        return players.Node(4).players[4].name.empty();
+    }));
 }
 
 // Nobody asks for the names then.

@@ -4,6 +4,7 @@
 
 #include "engine/animation/bone_pose.h"
 #include "engine/render/batch_2d.h"
+#include "engine/render/object_buffers.h"
 #include "engine/scene/drawing/object_draws.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/scene_contents.h"
@@ -386,4 +387,40 @@ TEST_F(CloneDraws, ManyThrowTheSameShadows) {
         different += each.pixels[i] != together.pixels[i];
     }
     EXPECT_LE(different, 4); // rounding at edges
+}
+
+// One by one and from common buffers.
+TEST_F(CloneDraws, PanesThrowNoShadowVolumes) {
+    constexpr int glass = 5;
+    MakeTexture(glass, {255, 255, 255, 90});
+    const int cube = AddAddedCube({0, 50, 0}, 0.4f);
+    scene.addedObjects[cube]->status2 = 2;
+    scene.superRender = true;
+    CreateEdgeBuffers(scene, scene);
+    for (int i = 0; i < 8; i++) {
+        AddClone(CloneKind::AddedObject, cube, {static_cast<float>(i) - 4, 0, 5});
+    }
+    static constexpr char script = 0;
+    for (const bool isGlass : {false, true}) {
+        for (ObjectFace& face : scene.addedObjects[cube]->faces) {
+            face.nt = isGlass ? glass : 0;
+            face.ref = isGlass;
+        }
+        std::shared_ptr<VertexBuffer>& buffer = scene.addedStates[cube].buffer;
+        buffer = CreateVertexBufferFromObject(device, *scene.addedObjects[cube], buffer->flags);
+        for (const bool alone : {false, true}) {
+            for (Clone& clone : scene.clones) {
+                clone.preShader =
+                    alone ? reinterpret_cast<const ScriptFunction*>(&script) : nullptr;
+            }
+            PrepareFrame();
+            PlaceClones(scene, scene);
+            ScenePass pass(state, scene);
+            const PassLight sun = DaylightOfScene(pass);
+            pass.purpose = DrawPurpose::ShadowVolume;
+            pass.light = &sun;
+            pass.reach = LightReach::Distance;
+            EXPECT_EQ(DrawClones(pass, scene), !isGlass) << alone;
+        }
+    }
 }

@@ -1,5 +1,6 @@
 #include "engine/scene/drawing/light_passes.h"
 
+#include "engine/scene/drawing/glass_order.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/scene_contents.h"
 #include "engine/scene/drawing/tests/drawing_test.h"
@@ -109,6 +110,8 @@ TEST_F(LightPasses, NoShadowsForGlassThatIsNotThere) {
         ScenePass pass = BeginPicture(DrawPurpose::Ambient);
         pass.method = 2;
         pass.faces = FaceGroups::Transparent;
+        const GlassOrder glass = FindGlass(pass);
+        pass.glass = &glass;
         DrawFrameLights(pass, true);
         EXPECT_EQ(!state.shadowMaps.empty(), hasGlass);
     }

@@ -216,11 +216,9 @@ TEST_F(SceneFrames, LightIsSeenThroughGlass) {
     Rebuild(scene.addedStates[pane], *scene.addedObjects[pane]);
     const auto draw = [&](bool isLit) {
         scene.renderDrawLights = scene.dynamicLightsOn = isLit;
-        std::vector<DrawnLamp> lamps;
         Draw({.drawBeforeGlass = [&] {
-            lamps = DrawSceneLightList(state, scene, false, FaceGroups::Opaque);
+            return DrawSceneLightList(state, scene, false, FaceGroups::Opaque);
         }});
-        DrawLampsOnGlass(state, scene, lamps);
         return At(32, 32);
     };
     const Pixel dark = draw(false), lit = draw(true);
@@ -281,6 +279,81 @@ TEST_F(SceneFrames, PanesAreLitBehindPanes) {
         scene.renderDrawLights = true;
         Draw();
         EXPECT_GT(At(32, 32)[1], dark[1] + 40) << method;
+    }
+}
+
+// With shadows the sun's light is added in draws of its own. Green glass stands behind a red pane,
+// behind a clone of it, and behind a window whose left half is a frame.
+TEST_F(SceneFrames, GlassLooksTheSameWithShadows) {
+    constexpr int redGlass = 5, greenGlass = 6, window = 7, windowSide = 64;
+    MakeTexture(redGlass, {255, 0, 0, 100});
+    MakeTexture(greenGlass, {0, 255, 0, 100});
+    std::vector<uint8_t> pixels;
+    for (int i = 0; i < windowSide * windowSide; i++) {
+        const uint8_t alpha = i % windowSide < windowSide / 2 ? 255 : 90;
+        pixels.insert(pixels.end(), {255, 0, 0, alpha});
+    }
+    CreateTextureSquare(device, window, windowSide, pixels, windowSide, 0);
+
+    scene.worldObjects[AddWorldCube(exteriorStatus, {0, 54, 0}, 100)]->lightSlots[0] =
+        daylightNumber;
+    const int hidden = AddPaintedCube({0, -50, 0}, 1, redGlass);
+    const int near = AddPaintedCube({0, 0, 1}, 1, redGlass);
+    const int far = AddPaintedCube({0, 0, 4}, 3, greenGlass);
+    scene.lightDirection = {0, 0.6f, 0.8f};
+    scene.lightColor = {0.6f, 0.6f, 0.6f};
+    UseMethod(2);
+    static constexpr char function = 0;
+    const auto script = reinterpret_cast<const ScriptFunction*>(&function);
+    int runs = 0;
+    state.runScript = [&](const ScriptFunction&) {
+        runs++;
+        scene.currentCloneObject = near;
+    };
+    struct Case {
+        const char* name;
+        int texture;
+        bool isClone;
+        const ScriptFunction* cloneScript;
+    };
+    for (const Case& c : {Case{"pane", redGlass, false, nullptr},
+                          {"clone", redGlass, true, nullptr},
+                          {"clone with script", redGlass, true, script},
+                          {"window", window, false, nullptr}}) {
+        SCOPED_TRACE(c.name);
+        for (const int object : {hidden, near, far}) {
+            Object3D& mesh = *scene.addedObjects[object];
+            mesh.status2 = 2; // in the sun
+            for (ObjectFace& face : mesh.faces) {
+                face.ref = 1; // transparent
+                face.nt = object == near ? c.texture : face.nt;
+            }
+            Rebuild(scene.addedStates[object], mesh);
+        }
+        scene.addedStates[near].visible = !c.isClone;
+        scene.clones.clear();
+        if (c.isClone) {
+            scene.clones.push_back({.source = c.cloneScript != nullptr ? hidden : near,
+                                    .kind = CloneKind::AddedObject,
+                                    .position = {0, 0, 1},
+                                    .preShader = c.cloneScript});
+        }
+        for (const int method : {0, 1, 2}) {
+            scene.shadersMethod.fill(method);
+            Draw({.shadowsOn = false});
+            const std::array<Pixel, 3> plain = {At(26, 32), At(38, 32), At(14, 32)};
+            EXPECT_GT(plain[0][0], 60);
+            EXPECT_GT(plain[1][1], 20);
+            runs = 0;
+            Draw();
+            const std::array<Pixel, 3> shadowed = {At(26, 32), At(38, 32), At(14, 32)};
+            for (size_t i = 0; i < plain.size(); i++) {
+                for (int channel = 0; channel < 3; channel++) {
+                    EXPECT_NEAR(shadowed[i][channel], plain[i][channel], 3) << method << ' ' << i;
+                }
+            }
+            EXPECT_LE(runs, 4); // in ambient light, in the sun, and once or twice for its shadows
+        }
     }
 }
 

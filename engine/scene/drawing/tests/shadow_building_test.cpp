@@ -124,6 +124,39 @@ TEST_F(ShadowBuilding, GlassHidesNoLight) {
     }
 }
 
+// The ground lies at y = 0, and the shadow of the pond's left half beside it.
+TEST_F(ShadowBuilding, PondsOnlyDarkenDeepGround) {
+    constexpr int water = 5;
+    MakeTexture(water, {255, 255, 255, 140});
+    UseMethod(2);
+    AddGround(daylightNumber);
+    const int pond = AddBlock({0, 0, 0});
+    Object3D& mesh = *scene.addedObjects[pond];
+    for (ObjectVertex& vertex : mesh.vertices) {
+        vertex.y = 0;
+    }
+    for (ObjectFace& face : mesh.faces) {
+        face.nt = water;
+        face.ref = 1; // transparent
+    }
+    std::shared_ptr<VertexBuffer>& buffer = scene.addedStates[pond].buffer;
+    buffer = CreateVertexBufferFromObject(device, mesh, buffer->flags);
+    scene.lightDirection = {0.70710678f, 0.70710678f, 0};
+    scene.lightColor = {0, 1, 0};
+    for (const auto& [height, isLit] : {std::pair(0.1f, true), {0.3f, true}, {2.0f, false}}) {
+        mesh.y = -height;
+        mesh.changed = true;
+        PrepareFrame();
+        scene.addedStates[pond].lights = {daylightNumber, -1, -1};
+        ScenePass pass(state, scene);
+        pass.method = 2;
+        PassLight sun = DaylightOfScene(pass);
+        DrawWith(pass, sun);
+        const int middleOfShadow = 32 + static_cast<int>(4 * height);
+        EXPECT_EQ(At(middleOfShadow + 3, 32)[1] > 60, isLit) << height;
+    }
+}
+
 // It reaches behind the eye, which circles over it.
 TEST_F(ShadowBuilding, LargeGroundIsNotInItsOwnVolume) {
     UseMethod(0);

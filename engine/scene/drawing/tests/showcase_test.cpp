@@ -301,12 +301,10 @@ protected:
             ApplyScreenPostEffects(state, scene);
             ShowAllRooms();
         }
-        std::vector<DrawnLamp> lamps;
         frame.drawBeforeGlass = [&] {
-            lamps = DrawSceneLightList(state, scene, true, FaceGroups::Opaque);
+            return DrawSceneLightList(state, scene, true, FaceGroups::Opaque);
         };
         DrawScene(state, scene, frame);
-        DrawLampsOnGlass(state, scene, lamps);
         DrawFlaggedAddedObjects(state, scene);
         ImageBuffer picture;
         EXPECT_TRUE(ReadBackBuffer(device, picture));

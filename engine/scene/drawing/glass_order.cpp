@@ -1,0 +1,166 @@
+#include "engine/scene/drawing/glass_order.h"
+
+#include <limits>
+
+#include "engine/render/device_matrices.h"
+#include "engine/render/drawing.h"
+#include "engine/scene/drawing/clone_draws.h"
+#include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/drawing/shading_methods.h"
+#include "engine/scene/scene_bounds.h"
+
+namespace {
+
+// What lies farther shares a layer. Shadow maps are kept from layer to layer, marks in the stencil
+// are made anew.
+constexpr int mostLayers = 32, mostLayersWithStencil = 8;
+
+// ---- What there is
+
+// What stands around the eye or reaches far, such as a room or the sea, counts as far away.
+float DistanceToWorld(const Object3D& mesh, const Mat4& matrix, const Vec3& eye) {
+    const bool isAround = mesh.radius > largeRadius || IsInsideBox(eye, mesh.calcBox);
+    return DistanceToMiddle(mesh, matrix, eye) + (isAround ? mesh.radius : 0);
+}
+
+bool HasGlass(const SceneObjectState& state) {
+    return state.inView && state.buffer != nullptr && state.buffer->hasTransparentRanges;
+}
+
+std::vector<GlassPiece> FindPieces(const ScenePass& pass) {
+    const SceneRecord& scene = pass.scene;
+    const Vec3 eye = scene.camera;
+    std::vector<GlassPiece> pieces;
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        const WorldObjectState& state = scene.worldStates[i];
+        if (HasGlass(state)) {
+            pieces.push_back(
+                {.table = SceneTable::World,
+                 .number = i,
+                 .distance = DistanceToWorld(*scene.worldObjects[i], state.matrix, eye)});
+        }
+    }
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        const AddedObjectState& state = scene.addedStates[i];
+        if (HasGlass(state)) {
+            pieces.push_back(
+                {.table = SceneTable::Added,
+                 .number = i,
+                 .drawOrder = state.drawOrder,
+                 .distance = state.drawOrder == 0
+                                 ? DistanceToMiddle(*scene.addedObjects[i], state.matrix, eye)
+                                 : 0});
+        }
+    }
+    for (int i = 0; i < static_cast<int>(scene.clones.size()); i++) {
+        const Clone& clone = scene.clones[i];
+        if (clone.visible && BufferOfCloneGlass(scene, i) != nullptr) {
+            pieces.push_back(
+                {.table = SceneTable::Clones,
+                 .number = i,
+                 .distance = DistanceToMiddle(*SourceOfClone(scene, clone), clone.matrix, eye)});
+        }
+    }
+    std::ranges::stable_sort(pieces, [](const GlassPiece& a, const GlassPiece& b) {
+        return a.drawOrder != b.drawOrder ? a.drawOrder < b.drawOrder : a.distance > b.distance;
+    });
+    return pieces;
+}
+
+// ---- What covers what
+
+// A part of the picture, from -1 to 1.
+struct Shape {
+    Vec2 lower = {std::numeric_limits<float>::max(), std::numeric_limits<float>::max()};
+    Vec2 upper = {-lower.x, -lower.y};
+    bool dims = false; // one sees something through it
+    int layer = 0;
+};
+
+bool DoOverlap(const Shape& a, const Shape& b) {
+    return a.lower.x < b.upper.x && b.lower.x < a.upper.x && a.lower.y < b.upper.y &&
+           b.lower.y < a.upper.y;
+}
+
+// Of a box.
+Shape ShapeOf(const Vec3& boxMin, const Vec3& boxMax, const Mat4& toPicture) {
+    constexpr float nearest = 0.01f;
+    Shape shape;
+    for (int corner = 0; corner < 8; corner++) {
+        const Vec3 p = {corner & 1 ? boxMax.x : boxMin.x, corner & 2 ? boxMax.y : boxMin.y,
+                        corner & 4 ? boxMax.z : boxMin.z};
+        const Mat4& m = toPicture;
+        const float w = p.x * m[3] + p.y * m[7] + p.z * m[11] + m[15];
+        if (!(w > nearest)) { // it reaches behind the eye
+            return {.lower = {-1, -1}, .upper = {1, 1}};
+        }
+        const Vec3 place = Transformed(p, m) * (1 / w);
+        shape.lower = {std::min(shape.lower.x, place.x), std::min(shape.lower.y, place.y)};
+        shape.upper = {std::max(shape.upper.x, place.x), std::max(shape.upper.y, place.y)};
+    }
+    return shape;
+}
+
+Shape ShapeOf(ScenePass& pass, const GlassPiece& piece) {
+    const SceneRecord& scene = pass.scene;
+    const auto shapeOf = [&pass](const Object3D& mesh, const Mat4& matrix,
+                                 const VertexBuffer& buffer) {
+        Mat4 toPicture;
+        Mat4Multiply(toPicture, matrix, EffectViewProjection(pass.device));
+        Shape shape = ShapeOf(mesh.boxMin, mesh.boxMax, toPicture);
+        shape.dims = IsSeenThrough(pass.device, buffer);
+        return shape;
+    };
+    switch (piece.table) {
+        case SceneTable::World: {
+            const WorldObjectState& state = scene.worldStates[piece.number];
+            return shapeOf(*scene.worldObjects[piece.number], state.matrix, *state.buffer);
+        }
+        case SceneTable::Added: {
+            const AddedObjectState& state = scene.addedStates[piece.number];
+            return shapeOf(*scene.addedObjects[piece.number], state.matrix, *state.buffer);
+        }
+        case SceneTable::Clones:
+            break;
+    }
+    const Clone& clone = scene.clones[piece.number];
+    return shapeOf(*SourceOfClone(scene, clone), clone.matrix,
+                   *BufferOfCloneGlass(scene, piece.number));
+}
+
+// From the nearest one on, each lies behind all that it is seen through.
+int ChooseLayers(ScenePass& pass, std::vector<GlassPiece>& pieces) {
+    const bool hasMaps = ShadingMethodOf(pass).shadowTest == ShadowTest::Maps;
+    const int farthest = (hasMaps ? mostLayers : mostLayersWithStencil) - 1;
+    int count = 1;
+    std::vector<Shape> before; // those that something may lie behind
+    for (size_t i = pieces.size(); i-- > 0;) {
+        GlassPiece& piece = pieces[i];
+        Shape shape = ShapeOf(pass, piece);
+        for (const Shape& other : before) {
+            if (other.layer + other.dims > shape.layer && DoOverlap(shape, other)) {
+                shape.layer = std::min(other.layer + other.dims, farthest);
+            }
+        }
+        piece.layer = shape.layer;
+        count = std::max(count, shape.layer + 1);
+        if (shape.dims || shape.layer > 0) {
+            before.push_back(shape);
+        }
+    }
+    return count;
+}
+
+} // namespace
+
+float DistanceToMiddle(const Object3D& mesh, const Mat4& matrix, const Vec3& eye) {
+    return Vec3Length(Transformed(mesh.boxCentre, matrix) - eye);
+}
+
+GlassOrder FindGlass(ScenePass& pass) {
+    GlassOrder order = {.pieces = FindPieces(pass)};
+    if (order.pieces.size() > 1 && !pass.isMirrored) {
+        order.layerCount = ChooseLayers(pass, order.pieces);
+    }
+    return order;
+}
