@@ -192,7 +192,7 @@ bool Player::StartGame(std::string& problem) {
     scene.baseMatrix = {};
     UpdateSceneCamera(session, scene);
     if (!StartGameRun(session)) {
-        problem = session.game->error;
+        problem = DescribeGameError(*session.game, session.game->errorLine);
         return false;
     }
     return true;
