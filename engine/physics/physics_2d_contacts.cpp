@@ -35,11 +35,13 @@ struct Corner {
     Vec2 toBefore, toAfter; // unit vectors along the outline; zero at an open end
 };
 
-// No part of the outline next to the corner lies farther behind a surface with this normal.
-bool IsOutermost(const Corner& corner, Vec2 normal) {
-    constexpr float nearlyFlat = -0.05f;
-    return Vec2Dot(normal, corner.toBefore) > nearlyFlat &&
-           Vec2Dot(normal, corner.toAfter) > nearlyFlat;
+// No part of the outline next to the corner lies farther behind a surface with this normal, or
+// will once the body has turned by an angle.
+bool IsOutermost(const Corner& corner, Vec2 normal, float turn) {
+    constexpr float nearlyFlat = 0.05f;
+    const float steepest = -std::max(nearlyFlat, turn);
+    return Vec2Dot(normal, corner.toBefore) > steepest &&
+           Vec2Dot(normal, corner.toAfter) > steepest;
 }
 
 // By the number of segments to its right.
@@ -81,12 +83,25 @@ struct CornerTest {
     SegmentRange2D segments;
     float reach;
     bool ofSecond; // the corners are those of body b
+    bool touched;
 };
 
-// The surface that the corner came through is the one that it is least behind.
+// Contacts with all surfaces before the corner, as in the corner of a room, and with the one that
+// it came through: that which it is least behind.
 void CollideCorner(const CornerTest& test, const Corner& corner, std::vector<Contact2D>& contacts) {
+    const auto add = [&](const Segment2D& surface, float gap) {
+        if (test.ofSecond) {
+            AddContact(test.ofSegments, test.ofCorners, corner.point, surface.normal * -1, -gap,
+                       contacts);
+        } else {
+            AddContact(test.ofCorners, test.ofSegments, corner.point, surface.normal, -gap,
+                       contacts);
+        }
+    };
     const float size = std::min(test.ofCorners.radius, test.ofSegments.radius);
-    const Segment2D* surface = nullptr;
+    const float little = 0.1f * size;
+    bool isHeld = false;
+    const Segment2D* behind = nullptr;
     float gap = -std::numeric_limits<float>::infinity();
     for (int i = test.segments.first; i < test.segments.end; i++) {
         const Segment2D& segment = test.ofSegments.segments[i];
@@ -94,31 +109,39 @@ void CollideCorner(const CornerTest& test, const Corner& corner, std::vector<Con
         const float along = WayAlong(segment, corner.point);
         const float rounding = 1e-4f * segment.length;
         const bool isBeside = along >= -rounding && along <= segment.length + rounding;
-        if (above > gap && above <= test.reach && IsOutermost(corner, segment.normal) &&
-            (isBeside ||
-             (above > -0.1f * size && IsBehindHollow(test.ofSegments, segment, corner.point)))) {
-            surface = &segment;
+        if (!(above <= test.reach) || above <= gap ||
+            (!isBeside &&
+             !(above > -little && IsBehindHollow(test.ofSegments, segment, corner.point)))) {
+            continue;
+        }
+        const bool isBefore = above >= 0;
+        // Planks that fall flat land on corners that are still higher. They turn no farther than
+        // their ends reach.
+        const bool turns = isBefore && HeightAbove(segment, test.ofCorners.position) > 0;
+        if (!IsOutermost(corner, segment.normal, turns ? test.reach / size : 0)) {
+            continue;
+        }
+        if (isBefore) {
+            add(segment, above);
+            isHeld = true;
+        } else {
+            behind = &segment;
             gap = above;
         }
     }
-    if (surface == nullptr) {
+    if (behind == nullptr || (isHeld && gap < -little)) { // that is the far side of a body
         return;
     }
     if (gap < -0.02f * size) { // it may be beyond the other side
         const bool isBehind =
             test.ofSegments.closed
                 ? IsInside(test.ofSegments, corner.point)
-                : Vec2Dot(test.ofCorners.position - surface->world2, surface->normal) > 0;
+                : test.touched || HeightAbove(*behind, test.ofCorners.position) > 0;
         if (!isBehind) {
             return;
         }
     }
-    if (test.ofSecond) {
-        AddContact(test.ofSegments, test.ofCorners, corner.point, surface->normal * -1, -gap,
-                   contacts);
-    } else {
-        AddContact(test.ofCorners, test.ofSegments, corner.point, surface->normal, -gap, contacts);
-    }
+    add(*behind, gap);
 }
 
 void CollideCorners(const CornerTest& test, SegmentRange2D near, std::vector<Contact2D>& contacts) {
@@ -135,29 +158,32 @@ void CollideCorners(const CornerTest& test, SegmentRange2D near, std::vector<Con
     }
 }
 
-// Of two corners that meet each is a contact, and both say the same.
+// Of two corners that meet each is a contact, and both say the same. In a hollow the nearer surface
+// counts.
 void LeaveOutCoinciding(std::vector<Contact2D>& contacts, size_t begin, float near) {
     size_t kept = begin;
     for (size_t i = begin; i < contacts.size(); i++) {
-        const Contact2D& contact = contacts[i];
-        const bool isKnown =
-            std::any_of(contacts.begin() + begin, contacts.begin() + kept, [&](const auto& other) {
-                return Vec2Length(other.point - contact.point) < near &&
-                       Vec2Dot(other.normal, contact.normal) > 0.9f;
-            });
-        if (!isKnown) {
+        const Contact2D contact = contacts[i];
+        const auto end = contacts.begin() + kept;
+        const auto known = std::find_if(contacts.begin() + begin, end, [&](const auto& other) {
+            return Vec2Length(other.point - contact.point) < near &&
+                   Vec2Dot(other.normal, contact.normal) > 0.9f;
+        });
+        if (known == end) {
             contacts[kept++] = contact;
+        } else if (contact.depth > known->depth + near) {
+            *known = contact;
         }
     }
     contacts.resize(kept);
 }
 
 void CollideOutlines(const Body2D& a, const Body2D& b, SegmentRange2D nearOfB, float reach,
-                     std::vector<Contact2D>& contacts) {
+                     std::vector<Contact2D>& contacts, bool touched) {
     const size_t begin = contacts.size();
     const SegmentRange2D ofA = {0, static_cast<int>(a.segments.size())};
-    CollideCorners({a, b, nearOfB, reach, false}, ofA, contacts);
-    CollideCorners({b, a, ofA, reach, true}, nearOfB, contacts);
+    CollideCorners({a, b, nearOfB, reach, false, touched}, ofA, contacts);
+    CollideCorners({b, a, ofA, reach, true, touched}, nearOfB, contacts);
     LeaveOutCoinciding(contacts, begin, 0.02f * std::min(a.radius, b.radius));
 }
 
@@ -203,7 +229,7 @@ void CollideBallSegments2D(const Body2D& ball, const Body2D& b, SegmentRange2D n
 }
 
 void Collide2D(const Body2D& a, const Body2D& b, SegmentRange2D nearOfB, float reach,
-               std::vector<Contact2D>& contacts) {
+               std::vector<Contact2D>& contacts, bool touched) {
     const bool ballA = a.shape == BodyShape2D::Ball, ballB = b.shape == BodyShape2D::Ball;
     if (ballA && ballB) {
         CollideBalls2D(a, b, reach, contacts);
@@ -217,6 +243,6 @@ void Collide2D(const Body2D& a, const Body2D& b, SegmentRange2D nearOfB, float r
             contact.normal = contact.normal * -1;
         }
     } else {
-        CollideOutlines(a, b, nearOfB, reach, contacts);
+        CollideOutlines(a, b, nearOfB, reach, contacts, touched);
     }
 }

@@ -13,9 +13,10 @@ struct SegmentRange2D {
     int first = 0, end = 0;
 };
 
-// Appends the contacts of a dynamic body with another one: also those with a gap up to `reach`.
+// Appends the contacts of a dynamic body with another one: also those with a gap up to `reach`. If
+// they have touched before, the ground holds the body even where its middle was pressed through.
 void Collide2D(const Body2D& a, const Body2D& b, SegmentRange2D nearOfB, float reach,
-               std::vector<Contact2D>& contacts);
+               std::vector<Contact2D>& contacts, bool touched = false);
 void CollideBalls2D(const Body2D& a, const Body2D& b, float reach,
                     std::vector<Contact2D>& contacts);
 // The normals lead to the ball.

@@ -47,6 +47,12 @@ std::pair<int, int> OrderOf(const Contact2D& contact) {
     return {~contact.a, contact.b >= 0 ? contact.b : behindStatic + ~contact.b};
 }
 
+bool HaveTouched(const Physics2DWorld& world, const Body2D& a, const Body2D& b) {
+    const auto contacts = std::ranges::equal_range(
+        world.contacts, OrderOf({.a = a.index, .b = b.index}), {}, OrderOf);
+    return std::ranges::any_of(contacts, &Contact2D::touches);
+}
+
 // Gives each the impulse that the nearest contact of the same bodies had in the last sub-step.
 void KeepImpulses(Physics2DWorld& world, std::vector<Contact2D>& contacts) {
     std::vector<Contact2D>& last = world.contacts;
@@ -88,7 +94,8 @@ void FindContacts(Physics2DWorld& world, const JoinedPairs& joined, float time) 
                 continue;
             }
             const size_t first = found.size();
-            Collide2D(body, other, neighbour.segments, GapToClose2D(body, other, time), found);
+            Collide2D(body, other, neighbour.segments, GapToClose2D(body, other, time), found,
+                      HaveTouched(world, body, other));
             if (body.jointed && other.jointed &&
                 joined.contains(std::minmax(body.index, other.index))) {
                 for (size_t k = first; k < found.size(); k++) {

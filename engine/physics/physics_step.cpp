@@ -5,6 +5,7 @@
 #include <cmath>
 #include <tuple>
 
+#include "engine/math/near_angles.h"
 #include "engine/mesh/object3d.h"
 #include "engine/physics/broad_phase.h"
 #include "engine/physics/contact_answers.h"
@@ -115,6 +116,7 @@ void BeginStaticMeshes(PhysicsWorld& world) {
         const bool changed = !collider.refreshed || StaticMeshChangesShape(collider);
         collider.position = ObjectPosition(*collider.object);
         collider.rotation = ObjectRotation(*collider.object);
+        collider.previousRotation = SameAnglesNear(collider.previousRotation, collider.rotation);
         collider.moving |= changed || SlidesAlong(collider);
         if (collider.moving) {
             const Mat4 start = PlaceBy(collider.previousPosition, collider.previousRotation);
@@ -548,8 +550,10 @@ void RunLongPhysicsStep(PhysicsWorld& world, const StepRules& rules, LongStep ki
     std::vector<Way> ways; // of the ground
     for (const StaticMeshCollider& collider : world.staticMeshes) {
         Object3D& object = *collider.object;
-        ways.push_back({&object, collider.previousPosition, collider.previousRotation,
-                        ObjectPosition(object), ObjectRotation(object)});
+        const Vec3 end = ObjectRotation(object);
+        ways.push_back({&object, collider.previousPosition,
+                        SameAnglesNear(collider.previousRotation, end), ObjectPosition(object),
+                        end});
     }
     BeginResults(world);
     world.timeStep = time / static_cast<float>(parts);

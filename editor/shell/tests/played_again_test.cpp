@@ -42,9 +42,6 @@ std::vector<TestScript> ExamplesAndTemplates() {
         const std::string name = entry.name.substr(0, entry.name.rfind('.'));
         scripts.push_back({name, ReadScriptTemplate(program, name).value_or("")});
     }
-    for (TestScript& script : scripts) {
-        script.text = WithAllEntries(std::move(script.text));
-    }
     return scripts;
 }
 

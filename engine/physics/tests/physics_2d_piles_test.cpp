@@ -86,6 +86,50 @@ TEST(Piles2D, StandStill) {
     }
 }
 
+// As it turns, the corner that meets the ground last is for long the higher one of its side.
+TEST(Piles2D, DominoesLandOnTheGround) {
+    for (const int frameRate : {30, 60, 144}) {
+        for (int push = 2; push <= 40; push++) {
+            Physics2DWorld world;
+            world.gravity = 10;
+            world.iterations = 8;
+            AddFloor2D(world, 100);
+            Body2D& domino = AddCrate(world, {0, 0.5f}, {0.05f, 0.5f});
+            domino.angularVelocity = 0.1f * static_cast<float>(push);
+            for (int i = 0; i < 4 * frameRate; i++) {
+                Process2DPhysics(world, 3 / static_cast<float>(frameRate));
+            }
+            EXPECT_NEAR(domino.position.y, 0.05f, 0.01f) << frameRate << ", " << push;
+        }
+    }
+}
+
+// In its corners a plank is near two walls, and a heavy load presses its middle into the ground.
+TEST(Piles2D, PlanksStayInRooms) {
+    for (const bool loaded : {false, true}) {
+        for (int i = 0; i < 50; i++) {
+            const auto number = static_cast<float>(i);
+            Physics2DWorld world;
+            world.gravity = 10;
+            world.iterations = 8;
+            Body2D& room = AddStaticBody2D(world);
+            Add2DSegment(room, 20, 60, 20, 0);
+            Add2DSegment(room, 20, 0, 0, 0);
+            Add2DSegment(room, 0, 0, 0, 60);
+            const Body2D& plank = AddCrate(world, {0.8f, 2 + 0.1f * number}, {0.7f, 0.1f});
+            world.dynamicBodies[0]->angle = number;
+            if (loaded) {
+                AddCrate(world, {1, 5 + 0.1f * number}, {0.5f, 0.5f});
+            }
+            for (int frame = 0; frame < 150; frame++) {
+                Process2DPhysics(world, 0.1f);
+            }
+            EXPECT_GT(plank.position.y, 0) << loaded << ", " << i;
+            EXPECT_GT(plank.position.x, 0) << loaded << ", " << i;
+        }
+    }
+}
+
 // Joints and pivots bend, and hold a load.
 TEST(Piles2D, RopesHangAndBridgesCarry) {
     for (const auto add : {AddJoint2D, AddPivot2D}) {

@@ -158,12 +158,19 @@ bool IsUnderWater(const ScenePass& pass, const Clone& clone) {
              -scene.reflectionPlaneEquation.w - scene.waterEffectLevel);
 }
 
+// But for those with effects of scripts.
+bool IsGlassClone(const SceneRecord& scene, const Clone& clone) {
+    return clone.kind == CloneKind::AddedObject && clone.shader < 0 &&
+           IsAddedObject(scene, clone.source) && IsGlass(MeshOf(scene, {true, clone.source}));
+}
+
 bool IsDrawn(const ScenePass& pass, const SceneRecord& scene, const Clone& clone) {
     const Object3D* source = SourceOfClone(scene, clone);
     const bool isSeen =
         DrawsCasters(pass) ? clone.shadowVisible : clone.visible && !clone.onlyShadow;
     if (source == nullptr || !isSeen ||
         (IsForShadows(pass) && clone.kind == CloneKind::AddedObject && !clone.castShadow) ||
+        (pass.purpose != DrawPurpose::Everything && IsGlassClone(scene, clone)) ||
         (TakesDaylight(*source) && IsUnderWater(pass, clone))) {
         return false;
     }
@@ -440,7 +447,7 @@ void PlaceClones(SceneRecord& scene, const Viewpoint& view) {
     }
 }
 
-bool DrawClones(ScenePass& pass, SceneRecord& scene) {
+bool DrawClones(ScenePass& pass, SceneRecord& scene, bool onlyGlass) {
     const bool isOtherCaster = DrawsCasters(pass) && pass.light->casterScene != nullptr;
     if (!scene.drawClones || !scene.sceneLoaded || isOtherCaster) {
         return false;
@@ -455,7 +462,8 @@ bool DrawClones(ScenePass& pass, SceneRecord& scene) {
     const auto after = [&](int i) { return NextCandidate(pass, scene, SceneTable::Clones, i); };
     for (int i = after(-1); i < static_cast<int>(scene.clones.size()); i = after(i)) {
         const Clone& clone = scene.clones[i];
-        if (!IsDrawn(pass, scene, clone) || batches.Take(i)) {
+        if ((onlyGlass && !IsGlassClone(scene, clone)) || !IsDrawn(pass, scene, clone) ||
+            batches.Take(i)) {
             continue;
         }
         CopyLook(look, clone);

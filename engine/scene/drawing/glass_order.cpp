@@ -6,12 +6,14 @@
 #include "engine/render/drawing.h"
 #include "engine/scene/drawing/clone_draws.h"
 #include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/drawing/shading_methods.h"
 #include "engine/scene/scene_bounds.h"
 
 namespace {
 
-constexpr int mostLayers =
-    4; // each one costs the shadows of its lights; what lies farther shares one
+// What lies farther shares a layer. Shadow maps are kept from layer to layer, marks in the stencil
+// are made anew.
+constexpr int mostLayers = 32, mostLayersWithStencil = 8;
 
 // ---- What there is
 
@@ -128,6 +130,8 @@ Shape ShapeOf(ScenePass& pass, const GlassPiece& piece) {
 
 // From the nearest one on, each lies behind all that it is seen through.
 int ChooseLayers(ScenePass& pass, std::vector<GlassPiece>& pieces) {
+    const bool hasMaps = ShadingMethodOf(pass).shadowTest == ShadowTest::Maps;
+    const int farthest = (hasMaps ? mostLayers : mostLayersWithStencil) - 1;
     int count = 1;
     std::vector<Shape> before; // those that something may lie behind
     for (size_t i = pieces.size(); i-- > 0;) {
@@ -135,7 +139,7 @@ int ChooseLayers(ScenePass& pass, std::vector<GlassPiece>& pieces) {
         Shape shape = ShapeOf(pass, piece);
         for (const Shape& other : before) {
             if (other.layer + other.dims > shape.layer && DoOverlap(shape, other)) {
-                shape.layer = std::min(other.layer + other.dims, mostLayers - 1);
+                shape.layer = std::min(other.layer + other.dims, farthest);
             }
         }
         piece.layer = shape.layer;

@@ -41,7 +41,8 @@ void OpenSession(ScriptCall& call, std::optional<std::string> serverAddress) {
     WaitUntil(call.context, [&, name = game.netName, isNamed = false]() mutable {
         isNamed = isNamed || LanAnnounceName(*session, name);
         isLate = ClockSeconds() > end;
-        return isLate || IsLanReady(*session) || StateOfLan(*session) == LanState::Failed;
+        return isLate || (isNamed && IsLanReady(*session)) ||
+               StateOfLan(*session) == LanState::Failed;
     });
     if (isLate && !IsLanReady(*session) && game.session == session) {
         EndSession(call); // or the server would let it in later, and all would wait for its name

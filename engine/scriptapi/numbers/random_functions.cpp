@@ -1,7 +1,7 @@
 // Random numbers. All but getRealRandom come from one fixed table, so a game can be played again
 // with the same ones.
 
-#include <ctime>
+#include <chrono>
 
 #include "engine/game/run_settings.h"
 #include "engine/script/gate.h"
@@ -54,8 +54,10 @@ int32_t GetCursor(ScriptCall& call) {
     return RunShare<RandomCursor>(call).position;
 }
 
+// Players of one game often start it in the same second.
 struct RealRandom {
-    RandomGenerator generator = {static_cast<uint32_t>(std::time(nullptr))};
+    RandomGenerator generator = {
+        static_cast<uint32_t>(std::chrono::system_clock::now().time_since_epoch().count())};
 };
 
 int32_t GetRealRandom(ScriptCall& call) {

@@ -6,6 +6,7 @@
 #include "engine/game/clone_banks.h"
 #include "engine/game/scene_switches.h"
 #include "engine/game/secondary_scenes.h"
+#include "engine/math/near_angles.h"
 #include "engine/mesh/normals.h"
 #include "engine/physics/physics_step.h"
 #include "engine/runtime/physics/deformables.h"
@@ -264,8 +265,9 @@ struct SteppedEnvironment {
             std::vector<ObjectPlace> ends;
             for (const StaticMeshCollider& mesh : environment->world.staticMeshes) {
                 const ObjectPlace& end = ends.emplace_back(PlaceOf(*mesh.object));
+                const Vec3 rotation = SameAnglesNear(mesh.previousRotation, end.rotation);
                 PutObject(*mesh.object, {MixKeys(mesh.previousPosition, end.position, 1 / left),
-                                         MixKeys(mesh.previousRotation, end.rotation, 1 / left)});
+                                         MixKeys(rotation, end.rotation, 1 / left)});
             }
             const bool followsKeys = Begin(1);
             RunPhysicsStep(environment->world, RunShare<PhysicsSettings>(call).step);

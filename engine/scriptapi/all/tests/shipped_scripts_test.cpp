@@ -7,6 +7,7 @@
 #include <sstream>
 #include <thread>
 
+#include "engine/animation/camera_key.h"
 #include "engine/game/network_access.h"
 #include "engine/game/run_shares.h"
 #include "engine/image/jp2.h"
@@ -34,13 +35,18 @@ namespace {
 
 constexpr int frameCount = 100;
 
+// Whatever ships has to play in both.
+constexpr std::pair<const char*, TestScene> projects[] = {{" (new project)", TestScene::Empty},
+                                                          {" (furnished)", TestScene::Full}};
+
 const char* PictureFolder() {
     return std::getenv("SCRIPT_PICTURES");
 }
 
-TestGameOptions Options() {
+TestGameOptions Options(TestScene scene = TestScene::Full) {
     const int scale = PictureFolder() == nullptr ? 1 : 8;
     return {.bind = BindScriptFunctions,
+            .scene = scene,
             .picture = true,
             .fonts = true,
             .width = 60 * scale,
@@ -116,7 +122,11 @@ void Play(TestGame& game, const std::string& name, const std::string& script) {
         game.scene.scripts[1].find("netbroadcast") != std::string::npos) {
         turn.emplace();
     }
-    FurnishScene(game);
+    if (game.options.scene == TestScene::Full) {
+        FurnishScene(game);
+    } else {
+        game.scene.orbitAngles = startOrbit;
+    }
     SessionShare<NetworkAccess>(game.session).machine = thisMachine; // and no others
     game.Compile(script);
     if (testing::Test::HasFailure()) {
@@ -142,10 +152,13 @@ std::vector<std::string> TemplateNames() {
 class ShippedTemplate : public testing::TestWithParam<std::string> {};
 
 TEST_P(ShippedTemplate, Plays) {
-    TestGame game(Options());
-    const auto script = ReadScriptTemplate(game.session.folders.program, GetParam());
-    ASSERT_TRUE(script);
-    Play(game, GetParam(), *script);
+    for (const auto& [place, scene] : projects) {
+        SCOPED_TRACE(place);
+        TestGame game(Options(scene));
+        const auto script = ReadScriptTemplate(game.session.folders.program, GetParam());
+        ASSERT_TRUE(script);
+        Play(game, GetParam() + place, *script);
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(All, ShippedTemplate, testing::ValuesIn(TemplateNames()),
@@ -169,13 +182,16 @@ std::string ExampleIn(const std::string& script) {
 class ShippedClass : public testing::TestWithParam<std::string> {};
 
 TEST_P(ShippedClass, ServesAnotherScript) {
-    TestGame game(Options());
-    const auto script = ReadScriptTemplate(game.session.folders.program, GetParam());
-    ASSERT_TRUE(script);
-    game.scene.scripts[1] = *script;
-    const std::string example = ExampleIn(*script);
-    ASSERT_FALSE(example.empty());
-    Play(game, GetParam() + "-user", example);
+    for (const auto& [place, scene] : projects) {
+        SCOPED_TRACE(place);
+        TestGame game(Options(scene));
+        const auto script = ReadScriptTemplate(game.session.folders.program, GetParam());
+        ASSERT_TRUE(script);
+        game.scene.scripts[1] = *script;
+        const std::string example = ExampleIn(*script);
+        ASSERT_EQ(example, WithAllEntries(example));
+        Play(game, GetParam() + "-user" + place, example);
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(All, ShippedClass,
@@ -506,6 +522,15 @@ std::string UsesIn(std::string_view function, std::string_view script) {
     return uses;
 }
 
+// They work on what the user has, which he names by its number.
+bool NeedsContents(const ScriptPiece& piece) {
+    constexpr std::string_view beginnings[] = {
+        "Clones from",         "Draw Sprite Object",     "drawAdded", "Focus Added",
+        "Object Interactions", "Secondary Scene Shared", "Toggle"};
+    return std::ranges::any_of(
+        beginnings, [&](std::string_view beginning) { return piece.name.starts_with(beginning); });
+}
+
 bool HasFunctions(const ScriptPiece& piece) {
     return piece.parts.cursorText.value_or("").find("\n{") != std::string::npos;
 }
@@ -519,7 +544,7 @@ void OPEN()
 	vector above, white;
 	above.y = -0.8;
 	white.Init(1, 0.8, 0.6);
-	setDynamicLight(0, above, white, 0.3);
+	if (nbWOADD() > 0) setDynamicLight(0, above, white, 0.3);
 }
 
 void LOOP()
@@ -609,9 +634,15 @@ class ShippedPiece : public testing::TestWithParam<std::string> {};
 
 TEST_P(ShippedPiece, Plays) {
     const auto piece = ReadScriptPiece(FindProgramFolders().program, GetParam());
-    TestGame game(Options());
-    PackExampleFiles(game);
-    Play(game, FileName(piece->name), ScriptWith(*piece));
+    for (const auto& [place, scene] : projects) {
+        if (scene == TestScene::Empty && NeedsContents(*piece)) {
+            continue;
+        }
+        SCOPED_TRACE(place);
+        TestGame game(Options(scene));
+        PackExampleFiles(game);
+        Play(game, FileName(piece->name) + place, ScriptWith(*piece));
+    }
 }
 
 TEST(ShippedPieces, PhysicsNeedsNoWorld) {

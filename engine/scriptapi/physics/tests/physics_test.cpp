@@ -143,3 +143,21 @@ TEST(Environments, StacksStandOnLiftsInStepsOfOneLength) {
         EXPECT_NEAR(game.scene.addedProps[1]->position.y, lift - 2, 0.06f) << frames;
     }
 }
+
+// A crate that the door never reaches stays where it is.
+TEST(Environments, DoorsTurnOnPastAWholeTurn) {
+    for (const char* mode : {"", "setFullProcessingPhysic(1);"}) {
+        TestGame game;
+        game.Compile(std::string("int n; float turn; void OPEN() { createEnvPhysicVoid(0);") +
+                     mode +
+                     "scaleAdded(2, 6, 2, 0.1); setAddedXYZ(2, 0, 0, 0); addAddedToEnvPhysic(0, 2);"
+                     "addPlane(0, 0, -1, 0, 0.5); setAddedXYZ(0, 0.6, 0, 1.5); setAddedTag(0, 0);"
+                     "addProp(0, 0); propDynamicNoGravity(0); }"
+                     "void LOOP() { n++; turn = 355 + n * 0.3; if (turn >= 360) turn -= 360;"
+                     "setEnvAddRotation(0, 2, 0, turn, 0); calculateEnvPhysic(0, 1.3); }");
+        game.Start();
+        game.Frames(30);
+        const Prop& crate = *game.scene.addedProps[0];
+        EXPECT_LT(Vec3Length(crate.position - Vec3{0.6f, 0, 1.5f}), 0.01f) << mode;
+    }
+}

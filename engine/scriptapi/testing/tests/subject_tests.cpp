@@ -207,6 +207,8 @@ int CheckPageExamples(const std::string& page, SessionBinder bind) {
     int count = 0;
     for (const std::string& example : PageExamples(page)) {
         SCOPED_TRACE(page + ", example " + std::to_string(++count));
+        EXPECT_EQ(example, WithAllEntries(example))
+            << "Pasted into a project, it wouldn't compile.";
         CheckTestScript(example, bind);
     }
     return count;

@@ -32,7 +32,8 @@ TestScriptWishes WishesOfTestScript(const std::string& text);
 void CheckTestLog(const std::vector<std::string>& logged, const std::string& text);
 // Plays it as its "//:" comments ask.
 void CheckTestScript(const std::string& text, SessionBinder bind);
-// Each block of C with an OPEN, a LOOP or a CLOSE. The page is one of docs/script-functions.
+// Each block of C with an OPEN, a LOOP or a CLOSE, of which none may be missing. The page is one of
+// docs/script-functions.
 int CheckPageExamples(const std::string& page, SessionBinder bind);
 
 struct TestScript {
