@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "platform/basics/utf8.h"
@@ -12,6 +13,7 @@
 namespace {
 
 constexpr uint8_t letterMark = 255, outlineMark = 128;
+constexpr int inkThreshold = 120; // more is ink
 constexpr int largestSide = 2048; // of a glyph in fine pixels; damaged fonts ask for more
 
 // A grey picture in fine pixels.
@@ -60,6 +62,53 @@ void SmearToTheRight(Mask& mask) {
     }
 }
 
+// Numbers the parts of a letter that hang together, from 1 on. 0: no ink.
+std::vector<int> NumberParts(const Mask& mask) {
+    std::vector<int> parts(mask.pixels.size());
+    std::vector<int> open;
+    int count = 0;
+    for (int start = 0; start < std::ssize(parts); start++) {
+        if (mask.pixels[start] <= inkThreshold || parts[start] != 0) {
+            continue;
+        }
+        parts[start] = ++count;
+        open = {start};
+        while (!open.empty()) {
+            const int x = open.back() % mask.width, y = open.back() / mask.width;
+            open.pop_back();
+            for (const auto& [besideX, besideY] :
+                 {std::pair{x - 1, y}, {x + 1, y}, {x, y - 1}, {x, y + 1}}) {
+                const int place = besideY * mask.width + besideX;
+                if (mask.At(besideX, besideY) > inkThreshold && parts[place] == 0) {
+                    parts[place] = count;
+                    open.push_back(place);
+                }
+            }
+        }
+    }
+    return parts;
+}
+
+// Strokes grow to the right, but over a third of the way to another part of the letter at most: the
+// dots of an umlaut stay two.
+void MakeBold(Mask& mask, int pixels) {
+    const std::vector<int> parts = pixels > 0 ? NumberParts(mask) : std::vector<int>();
+    for (int i = 0; i < pixels; i++) {
+        SmearToTheRight(mask);
+    }
+    for (int place = 0, last = 0; place < std::ssize(parts); place++) {
+        if (parts[place] == 0) {
+            continue;
+        }
+        if (last / mask.width == place / mask.width && parts[last] != 0 &&
+            parts[last] != parts[place]) {
+            std::fill(mask.pixels.begin() + last + (place - last) / 3 + 1,
+                      mask.pixels.begin() + place, uint8_t{0});
+        }
+        last = place;
+    }
+}
+
 Mask GrowOutline(const Mask& mask) {
     Mask grown = {mask.width, mask.height};
     for (int y = 1; y < mask.height - 1; y++) {
@@ -80,7 +129,6 @@ int RoundUpToEven(int number) {
 
 // The glyph with its outline, and room for its shadow.
 Mask MarkGlyph(const Glyph& glyph, int ascent, int height, const TrueTypeOptions& options) {
-    constexpr int threshold = 120;
     const int boldPixels = 2 * options.size * options.bold / 100;
     const int margin = RoundUpToEven(options.outline + 1);
     Mask mask = {RoundUpToEven(glyph.coverage.width + boldPixels + 2 * margin + options.shadowX),
@@ -90,11 +138,9 @@ Mask MarkGlyph(const Glyph& glyph, int ascent, int height, const TrueTypeOptions
             mask.pixels[y * mask.width + x] = glyph.coverage.At(x - margin, y - ascent + glyph.top);
         }
     }
-    for (int i = 0; i < boldPixels; i++) {
-        SmearToTheRight(mask);
-    }
+    MakeBold(mask, boldPixels);
     for (uint8_t& pixel : mask.pixels) {
-        pixel = pixel > threshold ? letterMark : uint8_t{0};
+        pixel = pixel > inkThreshold ? letterMark : uint8_t{0};
     }
     for (int i = 0; i < options.outline; i++) {
         mask = GrowOutline(mask);

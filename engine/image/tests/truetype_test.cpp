@@ -1,5 +1,8 @@
 #include "engine/image/truetype.h"
 
+#include <algorithm>
+#include <map>
+
 #include <gtest/gtest.h>
 
 #include "platform/files/files.h"
@@ -83,6 +86,29 @@ TEST(TrueType, StrokesHaveOutlineAndShadow) {
         found += PixelAt(*rich, x, rich->height / 2) == expected[found] ? 1 : 0;
     }
     EXPECT_EQ(found, std::size(expected));
+}
+
+TEST(TrueType, BoldUmlautsKeepTwoDots) {
+    const std::optional<ImageBuffer> picture =
+        RasterizeTrueTypeFont(FontFile(), {.size = 48, .bold = 12});
+    ASSERT_TRUE(picture);
+    int character = firstFontCharacter - 1;
+    std::map<int, std::map<int, int>> strokes; // of each character, in each row
+    for (int x = 1; x < picture->width; x++) {
+        const bool isStart = PixelAt(*picture, x, 0)[3] != 0 && PixelAt(*picture, x - 1, 0)[3] == 0;
+        character += isStart ? 1 : 0;
+        for (int y = 1; y < picture->height; y++) {
+            const bool isEdge =
+                PixelAt(*picture, x, y)[3] > 100 && PixelAt(*picture, x - 1, y)[3] <= 100;
+            strokes[character][y] += isEdge ? 1 : 0;
+        }
+    }
+    for (const int letter : {0xc4, 0xeb, 0xef, 0xfc}) {
+        const auto highest =
+            std::ranges::find_if(strokes[letter], [](const auto& row) { return row.second != 0; });
+        ASSERT_NE(highest, strokes[letter].end()) << letter;
+        EXPECT_EQ(highest->second, 2) << letter;
+    }
 }
 
 TEST(TrueType, RefusesWhatIsNoFont) {
