@@ -6,6 +6,7 @@
 #include "engine/formats/all/model_disk.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/projects/project_reader.h"
+#include "platform/basics/utf8.h"
 #include "platform/files/path_names.h"
 
 namespace {
@@ -13,9 +14,10 @@ namespace {
 std::string ProjectNodeName(const Object3D& mesh, int number, bool hasBones) {
     constexpr size_t longestName = 64;
     const char* kind = hasBones ? "_T" : mesh.keys.empty() ? "_" : "_M";
-    std::string name = (mesh.name + kind + std::to_string(number)).substr(0, longestName);
+    std::string name(CutUtf8(mesh.name + kind + std::to_string(number), longestName));
     std::erase_if(name, [](char c) {
-        const bool isLetter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+        const bool isLetter =
+            (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || static_cast<uint8_t>(c) >= 0x80;
         return !isLetter && (c < '0' || c > '9') && c != '-' && c != '_';
     });
     return name;

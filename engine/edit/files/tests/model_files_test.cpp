@@ -256,6 +256,16 @@ TEST_F(ModelFiles, InstancesInProjectsShowTheirSource) {
     EXPECT_EQ(SourceOfInstance(other, instance), crate);
 }
 
+TEST_F(ModelFiles, NamesInProjectsKeepTheirLetters) {
+    Mesh(Sample::ball).name = "Großes Rad";
+    std::string error;
+    ASSERT_TRUE(SaveProjectFile(scene, Path("a.ovq"), {}, error)) << error;
+    ASSERT_TRUE(IsDone(Import(otherEdit, Path("a.ovq"))));
+    EXPECT_TRUE(std::ranges::any_of(other.worldObjects, [](const auto& object) {
+        return object->name.starts_with("GroßesRad_");
+    }));
+}
+
 TEST_F(ModelFiles, FiguresOfProjectsGoOnReflecting) {
     WorldObjectState& state = scene.worldStates[Sample::figure.index];
     state.envMappingFactor = 90;
