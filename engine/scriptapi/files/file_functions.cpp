@@ -2,6 +2,7 @@
 
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/files/file_handles.h"
+#include "platform/basics/utf8.h"
 
 namespace {
 
@@ -96,12 +97,12 @@ void Seek(const ScriptCall& call, FileOrMemoryStream& file) {
     }
 }
 
+// Lines and words may come from other programs, which write UTF-8.
 template <std::string_view (*read)(FileOrMemoryStream&)>
-void ReadText(const ScriptCall& call, FileOrMemoryStream& file) {
-    if (!NamesText(call)) {
-        return;
+void ReadOuterText(const ScriptCall& call, FileOrMemoryStream& file) {
+    if (NamesText(call)) {
+        PutText(NamedText(call, 1), ToScriptText(read(file)));
     }
-    PutText(NamedText(call, 1), read(file));
 }
 
 template <uint8_t... ending>
@@ -114,7 +115,7 @@ void WriteText(const ScriptCall& call, FileOrMemoryStream& file) {
 }
 
 void ReadVariable(const ScriptCall& call, FileOrMemoryStream& file) {
-    NamesText(call) ? ReadText<ScriptFileReadString>(call, file)
+    NamesText(call) ? PutText(NamedText(call, 1), ScriptFileReadString(file))
                     : FileOrMemoryRead(file, NamedBytes(call, 1));
 }
 
@@ -146,8 +147,8 @@ constexpr ScriptHandler handlers[] = {
     {"fileSeek", WithFile<Seek>},
     {"fileRead", WithFile<ReadVariable>},
     {"fileWrite", WithFile<WriteVariable>},
-    {"fileGetS", WithFile<ReadText<ScriptFileGets>>},
-    {"fileScan", WithFile<ReadText<ScriptFileScan>>},
+    {"fileGetS", WithFile<ReadOuterText<ScriptFileGets>>},
+    {"fileScan", WithFile<ReadOuterText<ScriptFileScan>>},
     {"filePutS", WithFile<WriteText<'\r', '\n'>>},
     {"blockRead", WithFile<ReadBlock>},
     {"blockWrite", WithFile<WriteBlock>},
