@@ -232,7 +232,7 @@ int CountNumbers(const ScriptFunction& function) {
 void ExpectTwinsAlike(Twin first, Twin second, const Exceptions& exceptions) {
     TwinGame plain(first), other(second);
     const ScriptApi& api = plain.game.session.script->api;
-    const std::string notWalked = " " NOT_WALKED " ";
+    const std::string notWalked = " " NOT_WALKED " getRealRandom "; // never answers alike
     Exceptions unused = exceptions;
     for (size_t i = 0; i < api.functions.size(); i++) {
         const ScriptFunction& function = api.functions[i];
