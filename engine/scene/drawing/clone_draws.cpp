@@ -460,10 +460,13 @@ bool DrawClones(ScenePass& pass, SceneRecord& scene, bool onlyGlass) {
     CloneBatches batches(drawing, scene);
     bool isAnyDrawn = false;
     const auto after = [&](int i) { return NextCandidate(pass, scene, SceneTable::Clones, i); };
+    const auto isLeftOut = [&](int i) {
+        return (onlyGlass && !IsGlassClone(scene, scene.clones[i])) ||
+               (pass.faces == FaceGroups::Transparent && BufferOfCloneGlass(scene, i) == nullptr);
+    };
     for (int i = after(-1); i < static_cast<int>(scene.clones.size()); i = after(i)) {
         const Clone& clone = scene.clones[i];
-        if ((onlyGlass && !IsGlassClone(scene, clone)) || !IsDrawn(pass, scene, clone) ||
-            batches.Take(i)) {
+        if (isLeftOut(i) || !IsDrawn(pass, scene, clone) || batches.Take(i)) {
             continue;
         }
         CopyLook(look, clone);

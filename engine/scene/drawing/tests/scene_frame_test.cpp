@@ -357,6 +357,38 @@ TEST_F(SceneFrames, GlassLooksTheSameWithShadows) {
     }
 }
 
+// Their faces aren't drawn apart, so they would show twice.
+TEST_F(SceneFrames, ClonesInFrontOfAllAreDrawnOnceInSecondaryScenes) {
+    constexpr int inFrontOfAll = 666;
+    const int pane = AddPaintedCube({0, -50, 0}, 1, mirrorTexture);
+    for (ObjectFace& face : scene.addedObjects[pane]->faces) {
+        face.ref = 1; // transparent
+    }
+    Rebuild(scene.addedStates[pane], *scene.addedObjects[pane]);
+    PrepareFrame();
+    SecondaryScene secondary;
+    secondary.scene = std::make_shared<SceneRecord>();
+    SceneRecord& inside = *secondary.scene;
+    inside.sceneLoaded = true;
+    inside.addedObjects.push_back(DuplicateObject3D(*scene.addedObjects[pane]));
+    inside.addedObjects[0]->radius = scene.addedObjects[pane]->radius;
+    inside.addedStates.emplace_back().buffer = scene.addedStates[pane].buffer;
+    RegisterSecondaryScene(scene, secondary);
+
+    const auto draw = [&](std::vector<Clone>& clones, int source) {
+        clones = {{.source = source,
+                   .kind = CloneKind::AddedObject,
+                   .position = {0, 0, 2},
+                   .forceDraw = inFrontOfAll}};
+        Draw();
+        clones.clear();
+        return At(32, 32);
+    };
+    const Pixel own = draw(scene.clones, pane);
+    EXPECT_GT(own[0], 5);
+    EXPECT_EQ(draw(inside.clones, 0), own);
+}
+
 TEST_F(SceneFrames, OnlyOneStatusIsGlass) {
     AddLamp({0, -4, 0}, {1, 1, 1}, 0.5f, 20);
     const int cube = AddPaintedCube({0, 0, 3}, 2, redTexture);
