@@ -321,6 +321,7 @@ bool Player::PlayerFrame(const HeadsetFrame& frame) {
     FindHands({}, fromScene);
 
     GameRun& game = *session.game;
+    vr.drawsWholeFrames = game.scriptFramePresented;
     const bool isStopAsked = game.runStopRequest == stopGame;
     {
         const ScopedValue step(game.fixedFrameStep, quietSteps > 0 ? 1 : game.fixedFrameStep);
@@ -371,7 +372,8 @@ void Player::DrawWindows(int eye) {
     // The mouse is over the picture of the left eye.
     const ScopedValue pointer(host.input.mouseX, host.input.mouseX - static_cast<int>(shift));
     // The second eye sees the same moment.
-    (vr.windowingEyePasses == 2 ? DrawScriptWindowing : DrawScriptWindowingAgain)(session);
+    const bool takesInput = vr.windowingEyePasses == 2 && !vr.drawsWholeFrames;
+    (takesInput ? DrawScriptWindowing : DrawScriptWindowingAgain)(session);
     Set2DOrigin(device, 0, 0);
     device.batch2D.lineOffset = {};
     vr.windowingEyePasses--;
