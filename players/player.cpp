@@ -193,7 +193,7 @@ bool Player::StartGame(std::string& problem) {
     scene.baseMatrix = {};
     UpdateSceneCamera(session, scene);
     if (!StartGameRun(session)) {
-        problem = session.game->error;
+        problem = DescribeGameError(*session.game, session.game->errorLine);
         return false;
     }
     return true;
@@ -422,6 +422,7 @@ const GpuTexture* Player::PlayerRenderEye(const HeadsetEye& eye, int number) {
 }
 
 bool Player::ShowMirror(bool isDue) {
+    isDue &= !session.game->scriptFramePresented; // that picture stays in the window
     DrawOnEye(0);
     auto window = isDue ? nullptr : std::exchange(device.swapChain, nullptr);
     PresentFrame(device);

@@ -7,6 +7,7 @@
 #include <memory>
 #include <thread>
 
+#include "engine/game/game_playing.h"
 #include "engine/scriptapi/arguments/script_paths.h"
 #include "engine/session/game_run.h"
 #include "platform/basics/joined_text.h"
@@ -119,7 +120,8 @@ void RunFrames(Player& player, Headset& headset, PlayerWindow& window, const Pla
         if ((isShown || !program.isOculus) && !player.PlayerFrame(frame)) {
             return;
         }
-        if (const std::string& scriptError = player.session.game->error;
+        const GameRun& game = *player.session.game;
+        if (const std::string scriptError = DescribeGameError(game, game.errorLine);
             shownError != scriptError) {
             shownError = scriptError;
             std::fprintf(stderr, "%s\n", shownError.c_str());

@@ -53,8 +53,8 @@ void ShowScriptError(EditorProgram& program, Session& session) {
         FollowLine(session.editor->shares.Get<RunningScriptEdits>().edits, game.errorLine - 1) + 1;
     errors.lines.push_back({game.error, errorLine});
     errors.firstErrorLine = errors.shownLine = std::max(errorLine, 1);
-    const std::string line = errorLine > 0 ? "Line " + std::to_string(errorLine) + ": " : "";
-    ShowMessageText(program, "Runtime Error in Script\n\n" + line + ToUtf8(game.error));
+    ShowMessageText(program,
+                    "Runtime Error in Script\n\n" + ToUtf8(DescribeGameError(game, errorLine)));
 }
 
 template <SceneColour which, class Colour>

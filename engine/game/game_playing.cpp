@@ -105,10 +105,9 @@ std::string ErrorReport(Session& session, const ScriptError& error) {
     for (const auto& secondary : session.scenes->secondaryScenes) {
         if (secondary != nullptr && error.program != nullptr &&
             secondary->program.get() == error.program) {
-            const std::string name =
-                secondary->path.empty() ? "Secondary unknown." : FileNameOfPath(secondary->path);
             const std::string line = error.line > 0 ? " line " + std::to_string(error.line) : "";
-            return error.message + " (" + error.function + ") SECONDARY FILE [" + name + "]" + line;
+            return error.message + " (" + error.function + ") SECONDARY FILE [" +
+                   secondary->program->secondaryFile + "]" + line;
         }
     }
     return error.function.empty()
@@ -217,6 +216,11 @@ bool LoopsAnimation(const SceneRecord& scene) {
 
 void SetAnimationLoop(SceneRecord& scene, bool loops) {
     scene.runFlags = loops ? scene.runFlags | loopFlag : scene.runFlags & ~loopFlag;
+}
+
+std::string DescribeGameError(const GameRun& game, int line) {
+    return game.error.empty() || line <= 0 ? game.error
+                                           : "Line " + std::to_string(line) + ": " + game.error;
 }
 
 bool StartGameRun(Session& session) {

@@ -12,9 +12,12 @@
 //
 // An error ends the game at once, without CLOSE. Interface thread only.
 
+#include <string>
+
 #include "engine/game/edited_scene.h"
 
 struct GameHost;
+struct GameRun;
 struct SceneRecord;
 struct Session;
 
@@ -37,6 +40,9 @@ void SetAnimationLoop(SceneRecord& scene, bool loops);
 // Players have nobody who could mend the script: the game keeps its first error and goes on with
 // the next call.
 bool StopGameOnScriptError(Session& session);
+// The game's error with its line, as users read it; empty: there is none. The line is that of the
+// game, or where the editor has it by now.
+std::string DescribeGameError(const GameRun& game, int line);
 
 // The main scene from the game's camera with its sun and glow; see scene_render.h.
 void DrawGameView(Session& session);

@@ -19,6 +19,14 @@ void TakeErrors(Session& session, const ScriptCompiler& compiler) {
                   compiler.scriptCompileErrors.end());
 }
 
+std::string NameForMessages(const SecondaryScene& secondary) {
+    if (!secondary.path.empty()) {
+        return FileNameOfPath(secondary.path);
+    }
+    return secondary.findIndex > 0 ? "Script Option " + std::to_string(secondary.findIndex)
+                                   : "Secondary unknown.";
+}
+
 std::unique_ptr<ScriptProgram> Compile(Session& session, const SceneRecord& scene,
                                        std::string_view folder, std::string_view text) {
     ScriptCompiler compiler = MakeSceneCompiler(session, scene, folder);
@@ -176,6 +184,9 @@ bool CompileSecondarySceneScript(Session& session, SecondaryScene& secondary,
         const std::string folder =
             secondary.path.empty() ? ProjectFolder(session.project) : FolderOfPath(secondary.path);
         secondary.program = Compile(session, *secondary.scene, folder, text);
+        if (secondary.program != nullptr) {
+            secondary.program->secondaryFile = NameForMessages(secondary);
+        }
     }
     return text.empty() || secondary.program != nullptr;
 }

@@ -45,6 +45,12 @@ std::string IncludedPlace(const ScriptFrame& frame) {
                      std::to_string(line.includedLine) + ".";
 }
 
+// Empty: it belongs to the project's own script.
+std::string SecondaryFileOf(const ScriptFunction& function) {
+    const std::string& file = function.program->secondaryFile;
+    return file.empty() ? "" : " SECONDARY FILE [" + file + "]";
+}
+
 // What an argument of an earlier call points at may be gone.
 bool IsAlive(const ScriptProgram& program, const ScriptCell* argument) {
     const auto* const start = static_cast<const char*>(argument[0].pointer);
@@ -505,7 +511,8 @@ bool Tolerate(ScriptContext& context, const ScriptInstruction& instruction,
     if (std::atomic_ref(function.isErrorLogged[position]).exchange(1) == 0) {
         const int line = LineOf(*context.frame, context.frame->next);
         PrintScriptDebug(context.state,
-                         function.name + "[" + std::to_string(line) + "]: " + std::string(message));
+                         function.name + "[" + std::to_string(line) + "]: " + std::string(message) +
+                             IncludedPlace(*context.frame) + SecondaryFileOf(function));
     }
     return true;
 }
@@ -536,7 +543,7 @@ void StopFunction(ScriptContext& context, const ScriptInstruction* next) {
     // A function whose last statement failed ends like any other.
     const size_t statement = FindLine(function, next) + 1;
     if (statement < function.lines.size()) {
-        PrintScriptDebug(context.state, function.name + "[" + std::to_string(statement) +
-                                            "]: " + context.scriptErrorMessage);
+        PrintScriptDebug(context.state, function.name + "[" + std::to_string(statement) + "]: " +
+                                            context.scriptErrorMessage + SecondaryFileOf(function));
     }
 }

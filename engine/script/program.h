@@ -177,6 +177,7 @@ struct ScriptProgram {
     std::unique_ptr<ScriptFunction> OPEN, LOOP, CLOSE;
 
     std::shared_ptr<ScriptSource> source; // until it is linked
+    std::string secondaryFile;            // of a loaded level or class: its name in messages
     std::string definitions; // the #define and #class lines, for functions that are replaced
     std::vector<std::string> includedTexts; // their names
     std::vector<FormerCode> formerCode;     // of before functions were replaced

@@ -102,6 +102,7 @@ TEST(GamePlaying, AnErrorEndsTheGameWithoutClose) {
                             "error: Indices are overpassing array boundary. In calling "
                             "function \"f(...)\"."));
     EXPECT_EQ(game.session.game->errorLine, 3);
+    EXPECT_TRUE(DescribeGameError(*game.session.game, 3).starts_with("Line 3: Indices"));
     // The next game begins without it.
     EXPECT_THAT(game.Run("LOGi(4);"), ElementsAre("4"));
     EXPECT_EQ(game.session.game->error, "");

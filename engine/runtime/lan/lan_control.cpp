@@ -322,7 +322,7 @@ void HandleClientMessage(LanSession& session, LanConnection& connection,
     switch (message.type) {
         case LanType::RelayToAll:
             LanQueueToAll(session, LanType::Data, message.data, name, &connection);
-            TakeLanData(session.incoming, message.data);
+            TakeLanData(session.incoming, message.data, {&connection, name});
             break;
         case LanType::RelayToPlayer:
             if (const auto target = LanIntAt(message.data, 0)) {
@@ -480,7 +480,7 @@ LanConnection* ConnectionOfPlayer(LanSession& session, int player) {
 void HandleLanMessage(LanSession& session, LanConnection& connection, const LanMessage& message) {
     if (message.type == LanType::Data || message.type == LanType::DirectData) {
         if (connection.remoteIndex >= 0) {
-            TakeLanData(session.incoming, message.data);
+            TakeLanData(session.incoming, message.data, {&connection, TextOfLanName(message.name)});
         }
     } else if (session.isServer) {
         HandleClientMessage(session, connection, message);

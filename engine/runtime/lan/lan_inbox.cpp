@@ -13,30 +13,50 @@ size_t SizeOf(const LanRecord& record) {
     return sizeof record + record.name.size() + record.data.size();
 }
 
-void StartLargeBlock(LanInbox& inbox, int32_t size) {
-    inbox.arriving.clear();
-    inbox.largeSize.reset();
-    if (size >= 0 && static_cast<size_t>(size) <= largestLanBlock) {
-        inbox.largeSize = size;
+// The oldest go: their senders may have left.
+void LimitBlocks(std::deque<LanBlock>& blocks) {
+    constexpr size_t mostBlocks = 64;
+    size_t bytes = 0;
+    for (const LanBlock& block : blocks) {
+        bytes += block.bytes.size();
+    }
+    while (blocks.size() > mostBlocks || (blocks.size() > 1 && bytes > largestLanBlock)) {
+        bytes -= blocks.front().bytes.size();
+        blocks.pop_front();
     }
 }
 
-void AddLargePiece(LanInbox& inbox, const LanRecord& piece) {
+void RemoveBlockOf(std::deque<LanBlock>& blocks, const LanSender& sender) {
+    std::erase_if(blocks, [&](const LanBlock& block) { return block.sender == sender; });
+}
+
+void StartLargeBlock(LanInbox& inbox, const LanSender& sender, int32_t size) {
+    RemoveBlockOf(inbox.arriving, sender);
+    if (size >= 0 && static_cast<size_t>(size) <= largestLanBlock) {
+        inbox.arriving.push_back({.sender = sender, .size = static_cast<size_t>(size)});
+        LimitBlocks(inbox.arriving);
+    }
+}
+
+void AddLargePiece(LanInbox& inbox, const LanSender& sender, const LanRecord& piece) {
     const auto count = static_cast<size_t>(std::max(piece.count, 0));
-    if (!inbox.largeSize || count > piece.data.size() ||
-        count > *inbox.largeSize - inbox.arriving.size()) {
+    const auto block = std::ranges::find(inbox.arriving, sender, &LanBlock::sender);
+    if (block == inbox.arriving.end() || count > piece.data.size() ||
+        count > block->size - block->bytes.size()) {
         return;
     }
-    inbox.arriving.insert(inbox.arriving.end(), piece.data.begin(),
-                          piece.data.begin() + static_cast<ptrdiff_t>(count));
-    if (count < lanPieceSize) {
-        if (inbox.arriving.size() == *inbox.largeSize) {
-            inbox.largeBuffer = std::move(inbox.arriving);
-            inbox.hasNewBlock = true;
-        }
-        inbox.arriving.clear();
-        inbox.largeSize.reset();
+    block->bytes.insert(block->bytes.end(), piece.data.begin(),
+                        piece.data.begin() + static_cast<ptrdiff_t>(count));
+    if (count == lanPieceSize) {
+        LimitBlocks(inbox.arriving);
+        return;
     }
+    if (block->bytes.size() == block->size) {
+        RemoveBlockOf(inbox.blocks, sender);
+        inbox.blocks.push_back(std::move(*block));
+        LimitBlocks(inbox.blocks);
+    }
+    inbox.arriving.erase(block);
 }
 
 } // namespace
@@ -63,15 +83,15 @@ std::optional<LanRecord> ReadLanRecord(std::span<const uint8_t> bytes) {
                                                                data.size(), lanPieceSize))}};
 }
 
-void TakeLanData(LanInbox& inbox, std::span<const uint8_t> data) {
+void TakeLanData(LanInbox& inbox, std::span<const uint8_t> data, const LanSender& sender) {
     std::optional<LanRecord> record = ReadLanRecord(data);
     if (!record) {
         return;
     }
     if (record->kind == LanKind::LargeStart) {
-        StartLargeBlock(inbox, record->count);
+        StartLargeBlock(inbox, sender, record->count);
     } else if (record->kind == LanKind::LargePiece) {
-        AddLargePiece(inbox, *record);
+        AddLargePiece(inbox, sender, *record);
     } else {
         inbox.recordBytes += SizeOf(*record);
         inbox.records.push_back(std::move(*record));
@@ -80,6 +100,15 @@ void TakeLanData(LanInbox& inbox, std::span<const uint8_t> data) {
             inbox.records.pop_front();
         }
     }
+}
+
+std::optional<size_t> TakeLanBlock(LanInbox& inbox) {
+    if (inbox.blocks.empty()) {
+        return std::nullopt;
+    }
+    inbox.largeBuffer = std::move(inbox.blocks.front().bytes);
+    inbox.blocks.pop_front();
+    return inbox.largeBuffer.size();
 }
 
 std::optional<LanRecord> TakeLanRecord(LanInbox& inbox, LanKind kind, std::string_view name) {

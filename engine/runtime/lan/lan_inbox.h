@@ -36,17 +36,33 @@ struct LanRecord {
 std::vector<uint8_t> WriteLanRecord(const LanRecord& record);
 std::optional<LanRecord> ReadLanRecord(std::span<const uint8_t> bytes);
 
+// Blocks of several players may arrive at the same time. A server that hands them on is one
+// connection for all of them, so only their names tell its clients whose a piece is.
+struct LanSender {
+    const void* connection = nullptr;
+    std::string name;
+
+    bool operator==(const LanSender&) const = default;
+};
+
+struct LanBlock {
+    LanSender sender;
+    size_t size = 0; // of the whole block
+    std::vector<uint8_t> bytes;
+};
+
 // The records that no script has asked for yet. When there are too many the oldest go.
 struct LanInbox {
     std::deque<LanRecord> records;
     size_t recordBytes = 0;
 
-    // The block that is arriving, and the last whole one.
-    std::vector<uint8_t> arriving, largeBuffer;
-    std::optional<size_t> largeSize; // of the one that is arriving
-    bool hasNewBlock = false;
+    std::deque<LanBlock> arriving;    // in the order in which they began
+    std::deque<LanBlock> blocks;      // the last whole one of each player, until its size is asked
+    std::vector<uint8_t> largeBuffer; // the one whose size was asked for last
 };
 
-void TakeLanData(LanInbox& inbox, std::span<const uint8_t> data);
+void TakeLanData(LanInbox& inbox, std::span<const uint8_t> data, const LanSender& sender = {});
+// The size of the next whole block, which largeBuffer then holds. No value: there is none.
+std::optional<size_t> TakeLanBlock(LanInbox& inbox);
 // The oldest of this kind and name.
 std::optional<LanRecord> TakeLanRecord(LanInbox& inbox, LanKind kind, std::string_view name);

@@ -14,8 +14,9 @@ constexpr double keepAliveSeconds = 0.1;
 constexpr double retrySeconds = 0.02;
 constexpr double dialSeconds = 2; // for one attempt of several
 constexpr double leaveSeconds = 1;
-constexpr size_t mostUnsentBytes = 4 << 20;    // for one connection
-constexpr size_t fewestMovedBytes = 256 << 10; // of it, while lanPatience lasts
+constexpr size_t mostUnsentBytes = 4 << 20; // for one connection
+// Of more than this some has to go while lanPatience lasts, or all would soon wait for one.
+constexpr size_t manyUnsentBytes = mostUnsentBytes / 2, fewestMovedBytes = 256 << 10;
 constexpr size_t readSize = 65536;
 
 size_t UnsentBytes(const LanConnection& connection) {
@@ -137,7 +138,8 @@ bool SendWaiting(LanConnection& connection, double now) {
         }
         connection.sentBytes += sent;
         connection.movedBytes += sent;
-        if (connection.movedBytes >= fewestMovedBytes) {
+        if (connection.movedBytes >= fewestMovedBytes ||
+            UnsentBytes(connection) < manyUnsentBytes) {
             connection.movedBytes = 0;
             connection.movedTime = now;
         }
@@ -302,8 +304,9 @@ void LeaveLanSession(LanSession& session) {
         }
         isServer = session.isServer;
         session.lossDetection = false;
-        if (isServer && session.meshMode) {
-            RemoveAbsentPlayers(session); // none of them can be the successor
+        // Player 1 is the successor, but may have died, or not have followed this server yet.
+        if (isServer && (session.meshMode || ConnectionOfPlayer(session, 1) == nullptr)) {
+            RemoveAbsentPlayers(session);
         }
         const std::string& successor = session.players[1].address;
         std::vector<uint8_t> address;

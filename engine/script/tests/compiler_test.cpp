@@ -263,6 +263,15 @@ TEST_F(ScriptCompilerTest, ErrorsOfIncludedTextsNameTheirLine) {
     Run("int a;\n#include \"b.txt\"");
     EXPECT_EQ(context.scriptErrorLine, 2);
     EXPECT_THAT(context.scriptErrorMessage, HasSubstr("In file \"b.txt\" line 3."));
+
+    // Players go on, and tell it in their log.
+    ClearScriptError(context);
+    state.badIndexIsError = false;
+    log.clear();
+    program->secondaryFile = "level.ovq";
+    RunScriptFunction(context, *FunctionAt(*program, FindScriptFunction(*program, "f")));
+    EXPECT_THAT(log, ElementsAre("f[2]: Indices are overpassing array boundary. In file \"b.txt\" "
+                                 "line 3. SECONDARY FILE [level.ovq]"));
 }
 
 TEST_F(ScriptCompilerTest, ErrorsOfAReplacedFunctionNameTheLineOfTheScript) {

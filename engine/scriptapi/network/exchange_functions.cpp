@@ -166,9 +166,8 @@ int32_t GetLargeSize(ScriptCall& call) {
         return -1;
     }
     const std::lock_guard guard(session->lock);
-    return std::exchange(session->incoming.hasNewBlock, false)
-               ? static_cast<int32_t>(session->incoming.largeBuffer.size())
-               : -1;
+    const auto size = TakeLanBlock(session->incoming);
+    return size ? static_cast<int32_t>(*size) : -1;
 }
 
 int32_t GetLargeData(ScriptCall& call) {
@@ -178,7 +177,9 @@ int32_t GetLargeData(ScriptCall& call) {
         return -1;
     }
     const std::lock_guard guard(session->lock);
-    CopyAtMost(text, session->incoming.largeBuffer);
+    const LanInbox& inbox = session->incoming;
+    const bool wasNeverAsked = inbox.largeBuffer.empty() && !inbox.blocks.empty();
+    CopyAtMost(text, wasNeverAsked ? inbox.blocks.back().bytes : inbox.largeBuffer);
     return 0;
 }
 

@@ -95,8 +95,31 @@ TEST(LanInbox, KeepsOnlyWholeBlocks) {
         for (const auto& data : c.data) {
             TakeLanData(inbox, data);
         }
-        EXPECT_EQ(inbox.hasNewBlock ? std::ssize(inbox.largeBuffer) : -1, c.size);
+        const auto size = TakeLanBlock(inbox);
+        EXPECT_EQ(size ? static_cast<int>(*size) : -1, c.size);
     }
+}
+
+// Pieces of equal size, so that a mixed block would seem whole.
+TEST(LanInbox, KeepsTheBlocksOfSeveralPlayersApart) {
+    LanInbox inbox;
+    const int connections[2] = {};
+    const LanSender senders[] = {
+        {&connections[0], "A"}, {&connections[0], "B"}, {&connections[1], "A"}};
+    for (const int size : {-1, 2048, 10}) {
+        for (int i = 0; i < 3; i++) {
+            const std::vector<uint8_t> data(std::max(size, 0), static_cast<uint8_t>('a' + i));
+            TakeLanData(inbox,
+                        WriteLanRecord(size < 0 ? LanRecord{LanKind::LargeStart, 2058, "", {}}
+                                                : LanRecord{LanKind::LargePiece, size, "", data}),
+                        senders[i]);
+        }
+    }
+    for (int i = 0; i < 3; i++) {
+        EXPECT_EQ(TakeLanBlock(inbox), 2058);
+        EXPECT_EQ(inbox.largeBuffer, std::vector<uint8_t>(2058, static_cast<uint8_t>('a' + i)));
+    }
+    EXPECT_FALSE(TakeLanBlock(inbox));
 }
 
 TEST(LanDiscovery, ReadsWhatItWrites) {

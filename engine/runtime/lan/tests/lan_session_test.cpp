@@ -2,6 +2,8 @@
 
 #include "engine/runtime/lan/lan_session.h"
 
+#include <sys/socket.h>
+
 #include <gmock/gmock.h>
 
 #include <chrono>
@@ -254,6 +256,22 @@ TEST(LanSessions, AMeshGoesOnWithoutADeadPlayer) {
     players.ExpectDataArrives();
 }
 
+// As a new server that leaves before all have followed it.
+TEST(LanSessions, AServerLeavesToSomebodyWhoIsThere) {
+    FourPlayers players(false);
+    {
+        const std::lock_guard guard(players.Node(0).lock);
+        players.nodes[1].reset();
+        std::erase_if(players.Node(0).connections, [](auto& c) { return c->remoteIndex == 1; });
+    }
+    const double start = ClockSeconds();
+    players.Remove(0);
+    EXPECT_TRUE(Eventually([&] { return players.AreTogether(2); }));
+    EXPECT_LT(ClockSeconds() - start, lanPatience);
+    EXPECT_EQ(players.IndexOf(2), 0);
+    players.ExpectDataArrives();
+}
+
 // Without a word of goodbye.
 TEST(LanSessions, AServerThatDiesIsReplaced) {
     FourPlayers players(false);
@@ -341,6 +359,52 @@ TEST(LanSessions, KeepTheirMemoryInAFloodOfRequests) {
     for (const auto& connection : server.connections) {
         EXPECT_LT(connection->outgoing.capacity(), most);
     }
+}
+
+// As on a slow line, while a picture of a megabyte is on its way.
+TEST(LanSessions, KeepPlayersWhoReadSlowly) {
+    LanSession server;
+    server.machine = thisMachine;
+    server.port = 0;
+    ASSERT_TRUE(StartLanSession(server, std::nullopt));
+    Socket client;
+    ASSERT_EQ(ConnectStream(client, {thisMachine, server.port}), NetResult::Done);
+    std::vector<uint8_t> joining;
+    AppendLanFrame(joining, {.type = LanType::Join});
+    ASSERT_EQ(Send(client, joining), NetResult::Done);
+    ASSERT_TRUE(Eventually([&] { return LanPlayerCount(server) == 2; }));
+    {
+        const std::lock_guard guard(server.lock);
+        const int fewBytes = 1 << 15; // for the system to take at once
+        const int sender = server.connections.at(0)->socket.Handle();
+        ASSERT_EQ(setsockopt(sender, SOL_SOCKET, SO_SNDBUF, &fewBytes, sizeof fewBytes), 0);
+        ASSERT_EQ(setsockopt(client.Handle(), SOL_SOCKET, SO_RCVBUF, &fewBytes, sizeof fewBytes),
+                  0);
+    }
+    const std::vector<uint8_t> piece(longestLanData);
+    const auto unsent = [&] {
+        const std::lock_guard guard(server.lock);
+        const LanConnection& connection = *server.connections.at(0);
+        return connection.outgoing.size() - connection.sentBytes;
+    };
+    while (unsent() < (1 << 20)) { // what the system has taken doesn't count
+        ASSERT_TRUE(LanSendToAll(server, piece, "me"));
+        std::this_thread::sleep_for(std::chrono::microseconds(100));
+    }
+
+    constexpr double rest = 2; // of the time in which it has to read
+    {
+        const std::lock_guard guard(server.lock);
+        server.connections.at(0)->movedTime -= lanPatience - rest;
+    }
+    std::vector<uint8_t> bytes(10000);
+    const size_t before = unsent();
+    while (unsent() == before) {
+        size_t read = 0;
+        ASSERT_EQ(Receive(client, bytes, read, {.seconds = rest}), NetResult::Done);
+    }
+    std::this_thread::sleep_for(std::chrono::duration<double>(rest + 0.5));
+    EXPECT_EQ(LanPlayerCount(server), 2);
 }
 
 TEST(LanSessions, FailInTimeWithoutAServer) {

@@ -311,6 +311,9 @@ TEST(SecondaryScenes, ErrorsNameTheFile) {
     SaveLevel(game, "void LOOP() {}\nvoid OPEN() {\ngetAddX(99); }\nvoid CLOSE() {}");
     EXPECT_THAT(game.Run(R"(secondarySceneLoadAsClass(1, "level.ovq");)"),
                 ElementsAre(HasSubstr("SECONDARY FILE [level.ovq] line 3")));
+    game.scene.scripts[2] = "void LOOP() {}\nvoid CLOSE() {}\nvoid OPEN() { getAddX(99); }";
+    EXPECT_THAT(game.Run("secondarySceneClassFromScript(1, 2);"),
+                ElementsAre(HasSubstr("SECONDARY FILE [Script Option 2] line 3")));
     EXPECT_THAT(game.Run(R"(secondarySceneLoad(1, "none.ovq");)"),
                 ElementsAre(HasSubstr("/none.ovq not found.")));
     game.scene.addedObjects[0]->faces[0].nt = 200;
