@@ -287,6 +287,41 @@ void CLOSE() {}
     EXPECT_TRUE(player->host.input.padUsed);
 }
 
+// As in menus, which take one step for each press.
+TEST_F(Players, WhatIsHeldDownIsPressedOnce) {
+    std::string error;
+    const std::string game = SaveGame("menu.ovq", R"(
+int steps, choices;
+void OPEN() {}
+void LOOP()
+{
+    if (pad(DOWN)) { unPad(DOWN); steps++; }
+    if (pad(SPACE)) { unPad(SPACE); choices++; }
+    keyboardSet(400, steps * 10 + choices);
+}
+void CLOSE() {}
+)");
+    ASSERT_TRUE(player->Start(game, 64, 64, error)) << error;
+    const GamePad pads[] = {{.leftStick = {0, 1}}, {.hats = {{0, 1}}}, {.buttons = {true}}};
+    const HeadsetHand hands[] = {{.isSeen = true, .stickY = -1}, {.isSeen = true, .grip = true}};
+    const auto hold = [&](const GamePad& pad) {
+        for (int i = 0; i < 3; i++) {
+            player->host.input.pads = {pad}; // they are asked for before each frame
+            ASSERT_TRUE(Play(1)) << player->error;
+        }
+        headset.hands = {};
+        ASSERT_TRUE(Play(1)) << player->error;
+    };
+    for (const GamePad& pad : pads) {
+        hold(pad);
+    }
+    for (const HeadsetHand& hand : hands) {
+        headset.hands[0] = hand;
+        hold({});
+    }
+    EXPECT_EQ(player->keys.keyStates[400], 32);
+}
+
 // Without a word of its script, and into the targets that the water is mirrored in, too.
 TEST_F(Players, StartsWithTheSkyAndWholeTargets) {
     std::string error;
