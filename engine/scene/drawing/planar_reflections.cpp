@@ -64,8 +64,11 @@ void MarkSurfaces(DrawingState& state, SceneRecord& scene) {
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         const WorldObjectState& surface = scene.worldStates[i];
         if (Reflects(scene, i)) {
+            // Its state still has the place that it had in the last frame.
+            Mat4 place;
+            Mat4Multiply(place, StandingPlacement(*scene.worldObjects[i]), PlacementOf(scene));
             DrawSurface(pass, *surface.buffer, surface.smoothing == 1 ? ambient.get() : nullptr,
-                        SurfaceOf(pass, surface, surface.matrix));
+                        SurfaceOf(pass, surface, place));
         }
     }
     SetPassStates(pass);
