@@ -23,7 +23,7 @@ void LoseLanConnection(LanSession& session, LanConnection& connection);
 void GreetLanPeer(LanSession& session, LanConnection& connection, const LanDial& dial);
 void GiveUpLanDial(LanSession& session, const LanDial& dial);
 
-// The server of a mesh keeps players who died, until somebody else becomes the server.
+// The server of a mesh keeps players who died, and a new server those who have yet to follow it.
 void RemoveAbsentPlayers(LanSession& session);
 
 // What is due by the clock.

@@ -304,8 +304,9 @@ void LeaveLanSession(LanSession& session) {
         }
         isServer = session.isServer;
         session.lossDetection = false;
-        if (isServer && session.meshMode) {
-            RemoveAbsentPlayers(session); // none of them can be the successor
+        // Player 1 is the successor, but may have died, or not have followed this server yet.
+        if (isServer && (session.meshMode || ConnectionOfPlayer(session, 1) == nullptr)) {
+            RemoveAbsentPlayers(session);
         }
         const std::string& successor = session.players[1].address;
         std::vector<uint8_t> address;

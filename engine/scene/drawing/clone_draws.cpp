@@ -158,12 +158,19 @@ bool IsUnderWater(const ScenePass& pass, const Clone& clone) {
              -scene.reflectionPlaneEquation.w - scene.waterEffectLevel);
 }
 
+// But for those with effects of scripts.
+bool IsGlassClone(const SceneRecord& scene, const Clone& clone) {
+    return clone.kind == CloneKind::AddedObject && clone.shader < 0 &&
+           IsAddedObject(scene, clone.source) && IsGlass(MeshOf(scene, {true, clone.source}));
+}
+
 bool IsDrawn(const ScenePass& pass, const SceneRecord& scene, const Clone& clone) {
     const Object3D* source = SourceOfClone(scene, clone);
     const bool isSeen =
         DrawsCasters(pass) ? clone.shadowVisible : clone.visible && !clone.onlyShadow;
     if (source == nullptr || !isSeen ||
         (IsForShadows(pass) && clone.kind == CloneKind::AddedObject && !clone.castShadow) ||
+        (pass.purpose != DrawPurpose::Everything && IsGlassClone(scene, clone)) ||
         (TakesDaylight(*source) && IsUnderWater(pass, clone))) {
         return false;
     }
@@ -349,6 +356,20 @@ bool IsDrawnWhole(const SceneRecord& scene, const Clone& clone, int object) {
     return clone.shader >= 0 || !ModeOf(clone).depthTest || isGlass;
 }
 
+// The clone's script may have given them constants that only hold for its draw.
+bool HasEffectsOfScripts(const ScenePass& pass, const SceneRecord& scene, const Clone& clone,
+                         int object) {
+    const SceneObjectState* state = nullptr;
+    if (ShowsAddedObject(clone.kind)) {
+        state = IsAddedObject(scene, object) ? &scene.addedStates[object] : nullptr;
+    } else {
+        state = IsWorldObject(scene, object) ? &scene.worldStates[object] : nullptr;
+    }
+    return (state != nullptr && state->shaderContexts != nullptr) ||
+           !scene.materialShaderContexts.empty() ||
+           pass.scene.effectSet.effects != pass.scene.effectSet.builtIn;
+}
+
 bool DrawShownClone(ScenePass& pass, SceneRecord& scene, int index, int object,
                     BorrowedSkeletons& skeletons) {
     const Clone& clone = scene.clones[index];
@@ -384,8 +405,10 @@ bool DrawClone(ScenePass& pass, SceneRecord& scene, int index, BorrowedSkeletons
     const std::optional<DrawStates> states =
         mayChangeStates ? std::optional(device.drawStates) : std::nullopt;
     const int object = ChooseObject(pass, scene, index);
-    const bool hasOwnStates = mayChangeStates && (device.drawStates != *states ||
-                                                  device.selection.textureStages != stages);
+    const bool hasOwnStates =
+        mayChangeStates && object >= 0 &&
+        (device.drawStates != *states || device.selection.textureStages != stages ||
+         HasEffectsOfScripts(pass, scene, scene.clones[index], object));
     const bool isWhole =
         object >= 0 && (hasOwnStates || IsDrawnWhole(scene, scene.clones[index], object));
     if (mayChangeStates && IsFirstPass(pass) && index < std::ssize(scene.clones)) {
@@ -440,7 +463,7 @@ void PlaceClones(SceneRecord& scene, const Viewpoint& view) {
     }
 }
 
-bool DrawClones(ScenePass& pass, SceneRecord& scene) {
+bool DrawClones(ScenePass& pass, SceneRecord& scene, bool onlyGlass) {
     const bool isOtherCaster = DrawsCasters(pass) && pass.light->casterScene != nullptr;
     if (!scene.drawClones || !scene.sceneLoaded || isOtherCaster) {
         return false;
@@ -453,9 +476,13 @@ bool DrawClones(ScenePass& pass, SceneRecord& scene) {
     CloneBatches batches(drawing, scene);
     bool isAnyDrawn = false;
     const auto after = [&](int i) { return NextCandidate(pass, scene, SceneTable::Clones, i); };
+    const auto isLeftOut = [&](int i) {
+        return (onlyGlass && !IsGlassClone(scene, scene.clones[i])) ||
+               (pass.faces == FaceGroups::Transparent && BufferOfCloneGlass(scene, i) == nullptr);
+    };
     for (int i = after(-1); i < static_cast<int>(scene.clones.size()); i = after(i)) {
         const Clone& clone = scene.clones[i];
-        if (!IsDrawn(pass, scene, clone) || batches.Take(i)) {
+        if (isLeftOut(i) || !IsDrawn(pass, scene, clone) || batches.Take(i)) {
             continue;
         }
         CopyLook(look, clone);

@@ -26,8 +26,9 @@ void PlaceClones(SceneRecord& scene, const Viewpoint& view);
 
 // For the pass's purpose those that are seen, or whose shadows are, and that its light reaches.
 // Runs their scripts, which may keep a clone from being drawn or show another object for it.
-// Returns whether something was drawn.
-bool DrawClones(ScenePass& pass, SceneRecord& scene);
+// Clones of glass objects are only drawn for the purpose Everything, as their sources are, and
+// throw no shadows. Returns whether something was drawn.
+bool DrawClones(ScenePass& pass, SceneRecord& scene, bool onlyGlass = false);
 
 // The transparent faces of clones are drawn after all that is opaque, by their distance, and as the
 // scripts have left the clones: these ran with the opaque faces.

@@ -219,7 +219,8 @@ bool DrawGlass(ScenePass& pass, SceneRecord& scene, int object, ObjectFrame fram
     const Vec3 light = LightAround(pass, MakeDraw(pass, scene, state, frame, SurfaceKind::Added,
                                                   TakesDaylight(*scene.addedObjects[object])));
     Mat4 view;
-    Mat4LookAlong(view, {}, settings.camera - TranslationOf(frame.matrix), 0);
+    const Vec3 eye = Transformed(settings.camera, device.reflectionMatrix);
+    Mat4LookAlong(view, {}, eye - TranslationOf(frame.matrix), 0);
     SetEffectMatrix(state.buffer.get(), "LIGHT", view);
     const ScopedValue textureBase(device.textureBase, 0);
     DrawnSurface surface = SurfaceOf(pass, state, frame.matrix);

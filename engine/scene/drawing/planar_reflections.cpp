@@ -12,10 +12,12 @@ namespace {
 constexpr int softeningTarget = 50044;
 
 // What stands in the water has its plane, too, but no transparent faces that would show a picture.
+// A script that hides the water may draw it by itself, with the picture in the target.
 bool Reflects(const SceneRecord& scene, int object) {
     const Object3D& mesh = *scene.worldObjects[object];
     const WorldObjectState& state = scene.worldStates[object];
-    return mesh.status == exteriorStatus && mesh.planeCount > 0 && state.inView && !state.leftOut &&
+    const bool isShown = scene.reflectionMode ? !state.leftOut : IsShown(state);
+    return mesh.status == exteriorStatus && mesh.planeCount > 0 && state.inView && isShown &&
            state.buffer != nullptr && state.buffer->hasTransparentRanges;
 }
 

@@ -265,7 +265,7 @@ bool DrawSceneContents(ScenePass& pass, const SceneContents& contents) {
             isAnyDrawn |= DrawWorld(pass, contents, scene);
         }
         if (contents.clones) {
-            isAnyDrawn |= DrawClones(pass, scene);
+            isAnyDrawn |= DrawClones(pass, scene, contents.onlyGlass);
         }
         if (contents.runsHooks && secondary == nullptr) {
             RunHook(pass, scene, scene.preShaderAfterClones);

@@ -11,7 +11,7 @@ struct SceneContents {
     bool clones = true;
     bool points = true; // world objects without faces
     bool added = true;
-    bool onlyGlass = false;      // of the added objects, for the purpose Everything
+    bool onlyGlass = false;      // of the added objects and the clones, for the purpose Everything
     bool secondaryScenes = true; // what stands in them
     // For the lights of a frame: scripts run after the clones and at the end.
     bool runsHooks = false;

@@ -107,9 +107,7 @@ bool IsLit(const SceneRecord& scene) {
 
 void DrawGlassObjects(ScenePass& pass) {
     SetPassStates(pass);
-    DrawSceneContents(
-        pass,
-        {.world = false, .figures = false, .clones = false, .points = false, .onlyGlass = true});
+    DrawSceneContents(pass, {.world = false, .figures = false, .points = false, .onlyGlass = true});
 }
 
 // The lamps of scenes drawn inside this one light it, too.

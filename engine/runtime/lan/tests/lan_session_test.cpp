@@ -256,6 +256,22 @@ TEST(LanSessions, AMeshGoesOnWithoutADeadPlayer) {
     players.ExpectDataArrives();
 }
 
+// As a new server that leaves before all have followed it.
+TEST(LanSessions, AServerLeavesToSomebodyWhoIsThere) {
+    FourPlayers players(false);
+    {
+        const std::lock_guard guard(players.Node(0).lock);
+        players.nodes[1].reset();
+        std::erase_if(players.Node(0).connections, [](auto& c) { return c->remoteIndex == 1; });
+    }
+    const double start = ClockSeconds();
+    players.Remove(0);
+    EXPECT_TRUE(Eventually([&] { return players.AreTogether(2); }));
+    EXPECT_LT(ClockSeconds() - start, lanPatience);
+    EXPECT_EQ(players.IndexOf(2), 0);
+    players.ExpectDataArrives();
+}
+
 // Without a word of goodbye.
 TEST(LanSessions, AServerThatDiesIsReplaced) {
     FourPlayers players(false);

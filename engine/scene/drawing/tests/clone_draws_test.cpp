@@ -389,6 +389,20 @@ TEST_F(CloneDraws, ManyThrowTheSameShadows) {
     EXPECT_LE(different, 4); // rounding at edges
 }
 
+// What is lit behind it would shine over it.
+TEST_F(CloneDraws, GlassWaitsForAllLight) {
+    const int cube = AddAddedCube({0, 0, 4}, 2);
+    scene.addedObjects[cube]->status = 4;
+    AddClone(CloneKind::AddedObject, cube, {0, 0, 4});
+    PrepareFrame();
+    PlaceClones(scene, scene);
+    ScenePass pass(state, scene);
+    SetPassStates(pass);
+    EXPECT_TRUE(DrawClones(pass, scene, true));
+    pass.purpose = DrawPurpose::Ambient;
+    EXPECT_FALSE(DrawClones(pass, scene));
+}
+
 // One by one and from common buffers.
 TEST_F(CloneDraws, PanesThrowNoShadowVolumes) {
     constexpr int glass = 5;

@@ -351,6 +351,26 @@ TEST_F(ObjectDraws, GlassIsAsBrightAsItsSurroundings) {
     EXPECT_GT(brightness({1, 1, 1, 1}), 60);
 }
 
+TEST_F(ObjectDraws, GlassIsSeenInMirrors) {
+    std::unique_ptr<Object3D> ring = Ring(false, false);
+    ring->status = 4;
+    const int glass = AddWithBuffer(std::move(ring));
+    frame.matrix[12] = 1.2f;
+    const auto isSeenAt = [&](int column) {
+        const ImageBuffer picture = PictureOf([&](ScenePass& pass) {
+            SetPassStates(pass);
+            EXPECT_TRUE(DrawAddedObject(pass, scene, glass, frame));
+        });
+        return picture.pixels[4 * (32 * 64 + column) + 1] > 10;
+    };
+    const int here = 50, there = 63 - here;
+    EXPECT_TRUE(isSeenAt(here) && !isSeenAt(there));
+    Mat4 mirror;
+    Mat4Reflect(mirror, 1, 0, 0, 0);
+    SetReflectionMatrix(device, mirror);
+    EXPECT_TRUE(!isSeenAt(here) && isSeenAt(there));
+}
+
 // A picture may have an opacity that the object doesn't use.
 TEST_F(ObjectDraws, OpaqueFacesTakeAllLight) {
     device.lights[0].color = {0, 0, 3};

@@ -73,6 +73,9 @@ TEST_F(PlanarReflections, WaterShowsWhatIsAboveIt) {
 
     scene.worldStates[water].leftOut = true;
     EXPECT_FALSE(Draw({0, -2, 0}));
+    scene.worldStates[water].leftOut = false;
+    scene.worldStates[water].visible = false; // a script hides it
+    EXPECT_FALSE(Draw({0, -2, 0}));
 }
 
 // The mirrored stone lies between the eye and the water, before the block.
