@@ -5,18 +5,16 @@
 #include "engine/render/effect_parameters.h"
 #include "engine/scene/drawing/mirrored_view.h"
 #include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/drawing/world_draws.h"
 #include "engine/scene/view_culling.h"
 
 namespace {
 
 constexpr int softeningTarget = 50044;
 
-// What stands in the water has its plane, too, but no transparent faces that would show a picture.
 bool Reflects(const SceneRecord& scene, int object) {
-    const Object3D& mesh = *scene.worldObjects[object];
     const WorldObjectState& state = scene.worldStates[object];
-    return mesh.status == exteriorStatus && mesh.planeCount > 0 && state.inView && !state.leftOut &&
-           state.buffer != nullptr && state.buffer->hasTransparentRanges;
+    return IsWaterSurface(scene, object) && state.inView && !state.leftOut;
 }
 
 // The first surface that is seen and near enough; -1: none.
