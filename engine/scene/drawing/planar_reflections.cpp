@@ -12,9 +12,11 @@ namespace {
 
 constexpr int softeningTarget = 50044;
 
+// A script that hides the water may draw it by itself, with the picture in the target.
 bool Reflects(const SceneRecord& scene, int object) {
     const WorldObjectState& state = scene.worldStates[object];
-    return IsWaterSurface(scene, object) && state.inView && !state.leftOut;
+    const bool isShown = scene.reflectionMode ? !state.leftOut : IsShown(state);
+    return IsWaterSurface(scene, object) && state.inView && isShown;
 }
 
 // The first surface that is seen and near enough; -1: none.
@@ -60,8 +62,11 @@ void MarkSurfaces(DrawingState& state, SceneRecord& scene) {
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         const WorldObjectState& surface = scene.worldStates[i];
         if (Reflects(scene, i)) {
+            // Its state still has the place that it had in the last frame.
+            Mat4 place;
+            Mat4Multiply(place, StandingPlacement(*scene.worldObjects[i]), PlacementOf(scene));
             DrawSurface(pass, *surface.buffer, surface.smoothing == 1 ? ambient.get() : nullptr,
-                        SurfaceOf(pass, surface, surface.matrix));
+                        SurfaceOf(pass, surface, place));
         }
     }
     SetPassStates(pass);
