@@ -180,6 +180,7 @@ bool Player::OpenProject(const std::string& path, bool isNext, std::string& prob
         return false;
     }
     keys = {};
+    controllerKeys = {}; // what is still held is pressed anew
     host.input.keys = &keys;
     ResetGameInput(host.input);
     return StartGame(problem);
@@ -198,8 +199,8 @@ bool Player::StartGame(std::string& problem) {
     return true;
 }
 
-// Sticks and triggers press keys. A key that they let go may still be held on the keyboard: it goes
-// up only if they have pressed it.
+// Sticks, triggers and pads press keys, once each time: what a script takes away stays away, and
+// what the keyboard holds down stays down.
 void Player::TakeControllers(const HeadsetFrame& frame) {
     constexpr float padThreshold = 12000.0f / 32768;
     VrState& vr = SessionShare<VrState>(session);
@@ -211,13 +212,14 @@ void Player::TakeControllers(const HeadsetFrame& frame) {
         }
     }
     const auto press = [&](int key, bool isDown) {
-        if (std::exchange(controllerKeys[key], isDown) || isDown) {
+        if (std::exchange(controllerKeys[key], isDown) != isDown) {
             keys.keyStates[key] = isDown ? 1 : 0;
         }
     };
     // Taken, as pads have other keys here than in the editor.
     const std::vector<GamePad> pads = std::exchange(host.input.pads, {});
     const GamePad pad = pads.empty() ? GamePad() : pads[0];
+    const PadDirection cross = pad.hats.empty() ? PadDirection() : pad.hats[0];
     const auto padButton = [&](size_t i) { return i < pad.buttons.size() && pad.buttons[i]; };
     const auto& [left, right] = frame.hands;
     vr.handControllersSeen = vr.handControllersSeen || left.isSeen || right.isSeen;
@@ -226,10 +228,11 @@ void Player::TakeControllers(const HeadsetFrame& frame) {
     const float sideways = vr.mouseLookUsed ? left.stickX : right.stickX;
     const PadDirection turn =
         vr.mouseLookUsed ? PadDirection{right.stickX, -right.stickY} : PadDirection();
-    press(Key::Left, sideways < -stickThreshold || pad.leftStick.x < -padThreshold);
-    press(Key::Right, sideways > stickThreshold || pad.leftStick.x > padThreshold);
-    press(Key::Up, left.stickY > stickThreshold || pad.leftStick.y < -padThreshold);
-    press(Key::Down, left.stickY < -stickThreshold || pad.leftStick.y > padThreshold);
+    press(Key::Left, sideways < -stickThreshold || pad.leftStick.x < -padThreshold || cross.x < 0);
+    press(Key::Right, sideways > stickThreshold || pad.leftStick.x > padThreshold || cross.x > 0);
+    press(Key::Up, left.stickY > stickThreshold || pad.leftStick.y < -padThreshold || cross.y < 0);
+    press(Key::Down,
+          left.stickY < -stickThreshold || pad.leftStick.y > padThreshold || cross.y > 0);
     press(turnLeft, turn.x < -stickThreshold || pad.rightStick.x < -padThreshold);
     press(turnRight, turn.x > stickThreshold || pad.rightStick.x > padThreshold);
     press(turnUp, turn.y < -stickThreshold || pad.rightStick.y < -padThreshold);
@@ -245,7 +248,7 @@ void Player::TakeControllers(const HeadsetFrame& frame) {
         host.input.mouseButtons[0] = padClicks ? 1 : 0;
     }
     host.input.padUsed |=
-        std::ranges::count(pad.buttons, true) > 0 ||
+        std::ranges::count(pad.buttons, true) > 0 || cross != PadDirection() ||
         std::max(std::abs(pad.leftStick.x), std::abs(pad.leftStick.y)) > padThreshold ||
         std::max(std::abs(pad.rightStick.x), std::abs(pad.rightStick.y)) > padThreshold;
     PressOldNumbers(keys);
@@ -321,6 +324,7 @@ bool Player::PlayerFrame(const HeadsetFrame& frame) {
     FindHands({}, fromScene);
 
     GameRun& game = *session.game;
+    vr.drawsWholeFrames = game.scriptFramePresented;
     const bool isStopAsked = game.runStopRequest == stopGame;
     {
         const ScopedValue step(game.fixedFrameStep, quietSteps > 0 ? 1 : game.fixedFrameStep);
@@ -371,7 +375,8 @@ void Player::DrawWindows(int eye) {
     // The mouse is over the picture of the left eye.
     const ScopedValue pointer(host.input.mouseX, host.input.mouseX - static_cast<int>(shift));
     // The second eye sees the same moment.
-    (vr.windowingEyePasses == 2 ? DrawScriptWindowing : DrawScriptWindowingAgain)(session);
+    const bool takesInput = vr.windowingEyePasses == 2 && !vr.drawsWholeFrames;
+    (takesInput ? DrawScriptWindowing : DrawScriptWindowingAgain)(session);
     Set2DOrigin(device, 0, 0);
     device.batch2D.lineOffset = {};
     vr.windowingEyePasses--;

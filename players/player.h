@@ -35,6 +35,8 @@ struct VrState {
     std::array<std::array<Vec3, 4>, 2> handJoint; // tips of three fingers and the wrist, likewise
     int eyeFrameCounter = 0;
     int windowingEyePasses = 0; // that still draw the script's windows
+    // The script did so in the last step: the player's window shows them, and no eye.
+    bool drawsWholeFrames = false;
     bool mouseLookUsed = false; // the script has turned the camera in this step
     Vec2 turnVelocity;
     std::array<int, 2> pointer = {}; // that scripts got last

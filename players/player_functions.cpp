@@ -5,6 +5,7 @@
 #include "engine/render/render_device.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
+#include "engine/scriptapi/widgets/script_toolkit.h"
 #include "engine/session/game_host.h"
 #include "platform/gpu/depth_copy.h"
 #include "platform/gpu/texture_filter.h"
@@ -30,8 +31,13 @@ int32_t GetValue(ScriptCall& call) {
     return Vr(call).*value;
 }
 
-int32_t DrawWindowsLater(ScriptCall& call) {
-    Vr(call).windowingEyePasses = 2;
+// The eyes draw them later. Where a script draws whole frames, the mouse is over its picture.
+int32_t DrawWindows(ScriptCall& call) {
+    VrState& vr = Vr(call);
+    vr.windowingEyePasses = 2;
+    if (vr.drawsWholeFrames) {
+        DrawScriptWindowing(*call.session);
+    }
     return 0;
 }
 
@@ -143,7 +149,6 @@ constexpr ScriptHandler handlers[] = {
     {"renderVRGetWidth", GetValue<&VrState::eyeBufferWidth>},
     {"renderVRGetHeight", GetValue<&VrState::eyeBufferHeight>},
     {"getVREye", GetValue<&VrState::eyeFrameCounter>},
-    {"drawAndManageWindowing", DrawWindowsLater},
     {"toggleDrawVRHands", ToggleHands},
     {"getVRHandMatrix", GetHandMatrix},
     {"getVRHandMatrixOrientation", GetHandOrientation},
@@ -153,9 +158,8 @@ constexpr ScriptHandler handlers[] = {
 };
 
 constexpr ScriptHandler deviceHandlers[] = {
-    {"getGFLOPS", GetGigaFlops},
-    {"QuadZBUFFER", CopyTargetDepth},
-    {"quadZBUFFER", CopyTargetDepth},
+    {"drawAndManageWindowing", DrawWindows}, {"getGFLOPS", GetGigaFlops},
+    {"QuadZBUFFER", CopyTargetDepth},        {"quadZBUFFER", CopyTargetDepth},
     {"setTextureFilter", SetTextureFilter},
 };
 

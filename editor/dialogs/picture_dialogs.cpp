@@ -36,6 +36,9 @@ FilePreview PreviewHeightFile(const std::string& path, int longestSide) {
         return PreviewPictureFile(path, longestSide);
     }
     FilePreview preview = PreviewPictureFile(path, 1); // for the file's own size
+    if (preview.picture.pixels.empty()) {              // only maps have such numbers
+        preview.information = '"' + FileNameOfPath(path) + '"';
+    }
     preview.picture = PictureForDialog(heights, longestSide);
     return preview;
 }

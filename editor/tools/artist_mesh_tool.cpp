@@ -13,6 +13,7 @@ namespace {
 
 constexpr const char* firstScript = "basic.mesh";
 constexpr const char* scriptFolder = "Scripts";
+constexpr int leastStep = 50; // pixels between two points of the line
 
 enum ArtistMeshMode { modeOff, modeArmed, modeDrawing };
 
@@ -35,6 +36,19 @@ void ShowStroke(EditorProgram& program, const MeshStroke& stroke) {
     shown.clear();
     for (const StrokePoint& point : stroke) {
         shown.push_back({static_cast<float>(point.x), static_cast<float>(point.y)});
+    }
+}
+
+int SquaredDistance(const StrokePoint& a, const StrokePoint& b) {
+    return (a.x - b.x) * (a.x - b.x) + (a.y - b.y) * (a.y - b.y);
+}
+
+// The line ends where the button was released, not up to a step before.
+void EndStroke(MeshStroke& stroke, const StrokePoint& end) {
+    if (stroke.size() > 1 && SquaredDistance(stroke.back(), end) < leastStep * leastStep / 4) {
+        stroke.back() = end;
+    } else {
+        stroke.push_back(end);
     }
 }
 
@@ -68,7 +82,6 @@ bool IsDrawingArtistMesh(const MousePass& pass) {
 }
 
 PassGoes DrawArtistMesh(MousePass& pass) {
-    constexpr int leastStepSquared = 2500; // pixels
     MeshStroke& stroke = pass.program.shares.Get<ArtistMesh>().meshStroke;
     int& mode = pass.modes.artistMeshMode;
     if (mode == modeArmed) {
@@ -80,17 +93,17 @@ PassGoes DrawArtistMesh(MousePass& pass) {
         OpenToolStep(pass, CommandId::ArtistMeshStep);
     }
     const StrokePoint cursor = {pass.program.input.mouseX, pass.program.input.mouseY};
-    const int x = cursor.x - stroke.back().x, y = cursor.y - stroke.back().y;
-    if (x * x + y * y > leastStepSquared) {
+    if (SquaredDistance(cursor, stroke.back()) > leastStep * leastStep) {
         stroke.push_back(cursor);
     }
     pass.mouse.selectionDragActive = pass.mouse.buttonHeld;
     pass.mouse.clickCountdown = 0;
     if (!pass.mouse.buttonHeld) {
         mode = modeOff;
-        const MeshStroke drawn = std::exchange(stroke, {});
+        MeshStroke drawn = std::exchange(stroke, {});
         if (pass.mouse.leftReleaseEdge) { // else something came between
             ConsumeClick(pass);
+            EndStroke(drawn, cursor);
             RunGenerator(pass, drawn);
         }
     }

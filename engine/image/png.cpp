@@ -519,6 +519,34 @@ bool LoadPngMemory(std::span<const uint8_t> bytes, ImageBuffer& picture, int mod
     return DecodePng(bytes, picture, mode, alpha, false);
 }
 
+bool DecodePngNumbers(std::span<const uint8_t> bytes, GreyNumbers& picture) {
+    constexpr int numberBytes = 2;
+    PngFile file;
+    std::vector<uint8_t> unpacked;
+    GreyNumbers decoded;
+    if (!ParseFile(bytes, file) || file.colourType != ColourType::Grey || file.depth != 16 ||
+        file.interlaced || !UnpackRows(file, 0, unpacked) ||
+        !CreateGreyNumbers(decoded, file.width, file.height)) {
+        return false;
+    }
+    const size_t rowSize = RowSize(file, file.width);
+    const std::vector<uint8_t> zeros(rowSize);
+    const uint8_t* above = zeros.data();
+    uint8_t* row = unpacked.data();
+    for (size_t i = 0; i < decoded.numbers.size();) {
+        const auto filter = static_cast<PngFilter>(*row++);
+        UndoPngFilter(filter, {row, rowSize}, above, numberBytes);
+        for (int x = 0; x < file.width; x++) {
+            decoded.numbers[i++] = static_cast<float>(SampleAt(row, x, file.depth));
+        }
+        above = row;
+        row += rowSize;
+    }
+    decoded.mayBeShades = true;
+    picture = std::move(decoded);
+    return true;
+}
+
 std::vector<uint8_t> EncodePngRgb(const ImageBuffer& picture, int filter) {
     if (picture.grey) {
         ImageBuffer expanded = picture;

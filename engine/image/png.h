@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/image/grey_numbers.h"
 #include "engine/image/image_buffer.h"
 
 // ---- Reading
@@ -30,6 +31,8 @@
                                     int mode = 0);
 [[nodiscard]] bool LoadPngMemory(std::span<const uint8_t> bytes, ImageBuffer& picture, int mode = 0,
                                  uint8_t alpha = 255);
+// Grey pictures of 16 bits that aren't interlaced. False: it is another one.
+[[nodiscard]] bool DecodePngNumbers(std::span<const uint8_t> bytes, GreyNumbers& picture);
 
 // ---- Writing
 

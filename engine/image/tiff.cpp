@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cstring>
 #include <memory>
 #include <utility>
 #include <vector>
@@ -64,6 +65,19 @@ struct FreeTiffOptions {
     void operator()(TIFFOpenOptions* options) const { TIFFOpenOptionsFree(options); }
 };
 
+using OpenedTiff = std::unique_ptr<TIFF, CloseTiff>;
+
+// Null: it is no such file. The bytes outlive it.
+OpenedTiff OpenTiff(TiffBytes& file) {
+    const std::unique_ptr<TIFFOpenOptions, FreeTiffOptions> options(TIFFOpenOptionsAlloc());
+    TIFFOpenOptionsSetMaxSingleMemAlloc(options.get(), maximumAllocation);
+    TIFFOpenOptionsSetErrorHandlerExtR(options.get(), IgnoreMessage, nullptr);
+    TIFFOpenOptionsSetWarningHandlerExtR(options.get(), IgnoreMessage, nullptr);
+    // "m": no mapping into memory.
+    return OpenedTiff(TIFFClientOpenExt("picture", "rm", &file, ReadTiff, RefuseToWrite, SeekTiff,
+                                        CloseTiffBytes, TiffSize, nullptr, nullptr, options.get()));
+}
+
 // Draws a part of a grey picture, with its alpha. The library's own way loses its place in tiles
 // that the picture's edge cuts, when a pixel has more than one byte.
 void PutGreyPixels(TIFFRGBAImage* image, uint32_t* target, uint32_t, uint32_t, uint32_t width,
@@ -110,6 +124,75 @@ void GiveTileBuffer(TIFF& tiff, size_t fileSize, std::vector<uint8_t>& buffer) {
     }
 }
 
+// ---- Numbers
+
+using NumberReader = void (*)(const uint8_t* bytes, std::span<float> numbers);
+
+template <typename Number>
+void ReadNumbers(const uint8_t* bytes, std::span<float> numbers) {
+    for (float& number : numbers) {
+        Number read;
+        std::memcpy(&read, bytes, sizeof(read));
+        number = static_cast<float>(read);
+        bytes += sizeof(read);
+    }
+}
+
+// Null: they are of another kind.
+NumberReader ReaderOfNumbers(int format, int bits) {
+    switch (format) {
+        case SAMPLEFORMAT_IEEEFP:
+            return bits == 32 ? ReadNumbers<float> : nullptr;
+        case SAMPLEFORMAT_INT:
+            return bits == 16 ? ReadNumbers<int16_t> : bits == 32 ? ReadNumbers<int32_t> : nullptr;
+        case SAMPLEFORMAT_UINT:
+            return bits == 16   ? ReadNumbers<uint16_t>
+                   : bits == 32 ? ReadNumbers<uint32_t>
+                                : nullptr;
+        default:
+            return nullptr;
+    }
+}
+
+// False: they are damaged.
+bool ReadRows(TIFF& tiff, NumberReader read, GreyNumbers& picture) {
+    std::vector<uint8_t> row(static_cast<size_t>(TIFFScanlineSize(&tiff)));
+    const size_t width = picture.width;
+    for (int y = 0; y < picture.height; y++) {
+        if (TIFFReadScanline(&tiff, row.data(), y) != 1) {
+            return false;
+        }
+        read(row.data(), std::span(picture.numbers).subspan(y * width, width));
+    }
+    return true;
+}
+
+bool ReadTiles(TIFF& tiff, NumberReader read, int numberBytes, GreyNumbers& picture) {
+    uint32_t tileWidth = 0, tileHeight = 0;
+    TIFFGetField(&tiff, TIFFTAG_TILEWIDTH, &tileWidth);
+    TIFFGetField(&tiff, TIFFTAG_TILELENGTH, &tileHeight);
+    const uint32_t width = picture.width, height = picture.height;
+    const uint64_t tileSize = uint64_t{tileWidth} * tileHeight * numberBytes;
+    if (tileSize == 0 || tileSize > maximumAllocation ||
+        tileSize != static_cast<uint64_t>(TIFFTileSize(&tiff))) {
+        return false;
+    }
+    std::vector<uint8_t> tile(tileSize);
+    for (uint32_t y = 0; y < height; y += tileHeight) {
+        for (uint32_t x = 0; x < width; x += tileWidth) {
+            if (TIFFReadTile(&tiff, tile.data(), x, y, 0, 0) < 0) {
+                return false;
+            }
+            for (uint32_t row = 0; row < std::min(tileHeight, height - y); row++) {
+                read(&tile[size_t{row} * tileWidth * numberBytes],
+                     std::span(picture.numbers)
+                         .subspan(size_t{y + row} * width + x, std::min(tileWidth, width - x)));
+            }
+        }
+    }
+    return true;
+}
+
 bool HasMultipliedColours(TIFF& tiff) {
     uint16_t count = 0;
     const uint16_t* kinds = nullptr;
@@ -120,16 +203,9 @@ bool HasMultipliedColours(TIFF& tiff) {
 } // namespace
 
 bool DecodeTiff(std::span<const uint8_t> bytes, ImageBuffer& picture) {
-    const std::unique_ptr<TIFFOpenOptions, FreeTiffOptions> options(TIFFOpenOptionsAlloc());
-    TIFFOpenOptionsSetMaxSingleMemAlloc(options.get(), maximumAllocation);
-    TIFFOpenOptionsSetErrorHandlerExtR(options.get(), IgnoreMessage, nullptr);
-    TIFFOpenOptionsSetWarningHandlerExtR(options.get(), IgnoreMessage, nullptr);
     TiffBytes file{bytes};
     std::vector<uint8_t> tileBuffer; // outlives the library's record
-    // "m": no mapping into memory.
-    const std::unique_ptr<TIFF, CloseTiff> tiff(
-        TIFFClientOpenExt("picture", "rm", &file, ReadTiff, RefuseToWrite, SeekTiff, CloseTiffBytes,
-                          TiffSize, nullptr, nullptr, options.get()));
+    const OpenedTiff tiff = OpenTiff(file);
     uint32_t width = 0, height = 0;
     ImageBuffer decoded;
     if (!tiff || TIFFGetField(tiff.get(), TIFFTAG_IMAGEWIDTH, &width) != 1 ||
@@ -160,6 +236,37 @@ bool DecodeTiff(std::span<const uint8_t> bytes, ImageBuffer& picture) {
     if (decoded.hasAlpha && HasMultipliedColours(*tiff)) {
         DivideByAlpha(decoded);
     }
+    picture = std::move(decoded);
+    return true;
+}
+
+bool DecodeTiffNumbers(std::span<const uint8_t> bytes, GreyNumbers& picture) {
+    TiffBytes file{bytes};
+    std::vector<uint8_t> tileBuffer; // outlives the library's record
+    const OpenedTiff tiff = OpenTiff(file);
+    uint32_t width = 0, height = 0;
+    uint16_t bits = 0, channels = 0, format = 0, photometric = 0;
+    if (!tiff || TIFFGetField(tiff.get(), TIFFTAG_IMAGEWIDTH, &width) != 1 ||
+        TIFFGetField(tiff.get(), TIFFTAG_IMAGELENGTH, &height) != 1 ||
+        TIFFGetField(tiff.get(), TIFFTAG_PHOTOMETRIC, &photometric) != 1 ||
+        TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_BITSPERSAMPLE, &bits) != 1 ||
+        TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_SAMPLESPERPIXEL, &channels) != 1 ||
+        TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_SAMPLEFORMAT, &format) != 1) {
+        return false;
+    }
+    const NumberReader read = ReaderOfNumbers(format, bits);
+    GreyNumbers decoded;
+    if (read == nullptr || channels != 1 || photometric != PHOTOMETRIC_MINISBLACK ||
+        !CreateGreyNumbers(decoded, width, height)) {
+        return false;
+    }
+    GiveTileBuffer(*tiff, bytes.size(), tileBuffer);
+    const bool isRead = TIFFIsTiled(tiff.get()) != 0 ? ReadTiles(*tiff, read, bits / 8, decoded)
+                                                     : ReadRows(*tiff, read, decoded);
+    if (!isRead || file.leftFile) {
+        return false;
+    }
+    decoded.mayBeShades = format == SAMPLEFORMAT_UINT && bits == 16;
     picture = std::move(decoded);
     return true;
 }

@@ -5,8 +5,12 @@
 #include <cstdint>
 #include <span>
 
+#include "engine/image/grey_numbers.h"
 #include "engine/image/image_buffer.h"
 
 // Fills opaque RGBA pixels without hasAlpha. False: damaged or of no known kind, and the picture
 // stays as it was.
 [[nodiscard]] bool DecodeTiff(std::span<const uint8_t> bytes, ImageBuffer& picture);
+
+// Grey pictures of 16 or 32 bits, whole or floating-point numbers. False: it is another one.
+[[nodiscard]] bool DecodeTiffNumbers(std::span<const uint8_t> bytes, GreyNumbers& picture);

@@ -27,6 +27,25 @@ bool AllocateVolume(VertexBuffer& buffer, const Object3D& object, int flags, int
     return true;
 }
 
+// Whether there are borders, also where vertices at one place count as one.
+bool IsOpenSurface(const Object3D& object, std::span<const FaceVertices> corners,
+                   std::span<const SharedEdge> edges) {
+    const auto isBorder = [](const SharedEdge& edge) { return edge.otherFace < 0; };
+    if (std::ranges::none_of(edges, isBorder)) {
+        return false;
+    }
+    constexpr float samePlace = 1e-4f;
+    const std::vector<int> targets =
+        FindWeldTargets(object, {.distanceSquared = samePlace * samePlace, .inAllKeys = true});
+    std::vector<FaceVertices> merged(corners.begin(), corners.end());
+    for (FaceVertices& face : merged) {
+        for (int& corner : face) {
+            corner = targets[corner];
+        }
+    }
+    return std::ranges::any_of(FindSharedEdges(merged, VertexCount(object)), isBorder);
+}
+
 // An edge's four vertices run along one face and back along the other.
 void SetEdgeSources(VertexBuffer& buffer, int edge, int a, int b, int face, int otherFace) {
     const int vertices[] = {a, b, b, a};
@@ -144,36 +163,56 @@ bool FillShadowVolumeBuffer(VertexBuffer& buffer, const Object3D& object, int fl
     }
     const PackedArray<FaceVertices> corners = DrawnCorners(object);
     const std::vector<SharedEdge> edges = FindSharedEdges(corners, VertexCount(object));
-    const int edgeCount = static_cast<int>(edges.size());
-    const int capCount = flags & bufferEdgesOnly ? 0 : FaceCount(object);
+    // An open surface gets a back, and so becomes a closed one. Figures keep what their bones bend.
+    const bool hasBack =
+        !(flags & (bufferEdgesOnly | bufferBones)) && IsOpenSurface(object, corners, edges);
+    const auto borders = static_cast<int>(std::ranges::count(edges, -1, &SharedEdge::otherFace));
+    const int frontEdges = static_cast<int>(edges.size());
+    const int edgeCount = hasBack ? 2 * frontEdges - borders : frontEdges;
+    const int frontCaps = flags & bufferEdgesOnly ? 0 : FaceCount(object);
+    const int capCount = hasBack ? 2 * frontCaps : frontCaps;
     const int firstCap = 4 * edgeCount;
+    const float kind = hasBack ? openSurface : 0;
     if (!AllocateVolume(buffer, object, flags, firstCap + 3 * capCount, 2 * edgeCount + capCount)) {
         return false;
     }
 
     VertexBufferLock(buffer);
     VertexBufferCreateIndexResource(buffer);
-    for (int i = 0; i < edgeCount; i++) {
+    int backEdge = frontEdges;
+    for (int i = 0; i < frontEdges; i++) {
         const auto [face, edge, otherFace] = edges[i];
         const bool isOpen = otherFace < 0;
-        SetEdgeSources(buffer, i, corners[face][edge], corners[face][(edge + 1) % 3], face,
-                       isOpen ? ~face : otherFace);
-        const int first = 4 * i;
-        for (int corner = 0; corner < 4; corner++) {
-            VertexBufferSetUV(buffer, first + corner, isOpen && corner >= 2 ? 0 : 1, 0);
+        const int from = corners[face][edge], to = corners[face][(edge + 1) % 3];
+        SetEdgeSources(buffer, i, from, to, face, isOpen ? ~face : otherFace);
+        if (hasBack && !isOpen) {
+            SetEdgeSources(buffer, backEdge++, to, from, ~face, ~otherFace);
         }
+        for (int corner = 0; corner < 4; corner++) {
+            const bool stays = isOpen && !hasBack && corner >= 2;
+            VertexBufferSetUV(buffer, 4 * i + corner, stays ? 0 : 1, kind);
+        }
+    }
+    for (int i = 4 * frontEdges; i < firstCap; i++) {
+        VertexBufferSetUV(buffer, i, 1, kind);
+    }
+    for (int i = 0; i < edgeCount; i++) {
+        const int first = 4 * i;
         VertexBufferSetTriangle(buffer, 2 * i, first, first + 2, first + 1);
         VertexBufferSetTriangle(buffer, 2 * i + 1, first, first + 3, first + 2);
     }
-    // The faces, turned round.
+    // The faces, turned round, and those of the back.
     for (int i = 0; i < capCount; i++) {
         const int first = firstCap + 3 * i;
+        const bool isBack = i >= frontCaps;
+        const int face = isBack ? i - frontCaps : i;
         for (int corner = 0; corner < 3; corner++) {
-            buffer.sourceVertex[first + corner] = corners[i][corner];
-            buffer.sourceFace[first + corner] = ~i;
-            VertexBufferSetUV(buffer, first + corner, 1, 1);
+            buffer.sourceVertex[first + corner] = corners[face][corner];
+            buffer.sourceFace[first + corner] = isBack ? face : ~face;
+            VertexBufferSetUV(buffer, first + corner, 1, kind + 1);
         }
-        VertexBufferSetTriangle(buffer, 2 * edgeCount + i, first, first + 2, first + 1);
+        VertexBufferSetTriangle(buffer, 2 * edgeCount + i, first, first + (isBack ? 1 : 2),
+                                first + (isBack ? 2 : 1));
     }
     FillFromSources(buffer, object);
     if (flags & bufferBones) {

@@ -10,6 +10,10 @@
 
 struct Object3D; // engine/mesh
 
+// Is added to the second map coordinate, which is 0 at edges and 1 at faces. Draws begin the
+// volumes of open surfaces a little behind them, or these would lie in their own shadow.
+constexpr float openSurface = 2, gapBehindOpenSurface = 0.02f;
+
 constexpr int shadowVolumeFlags = bufferPosition | bufferMap | bufferNormal | bufferShadowVolume;
 
 // False: no memory. An object without faces leaves the buffer as it was.

@@ -42,6 +42,14 @@ GamePad ReadPad(SDL_Joystick* joystick, SDL_GameController* controller) {
     for (int i = 0; i < SDL_JoystickNumHats(joystick); i++) {
         pad.hats.push_back(Hat(SDL_JoystickGetHat(joystick, i)));
     }
+    if (controller && pad.hats.empty()) { // its cross is four more buttons
+        const auto isDown = [&](SDL_GameControllerButton button) {
+            return static_cast<float>(SDL_GameControllerGetButton(controller, button));
+        };
+        pad.hats.push_back(
+            {isDown(SDL_CONTROLLER_BUTTON_DPAD_RIGHT) - isDown(SDL_CONTROLLER_BUTTON_DPAD_LEFT),
+             isDown(SDL_CONTROLLER_BUTTON_DPAD_DOWN) - isDown(SDL_CONTROLLER_BUTTON_DPAD_UP)});
+    }
     const auto stick = [&](SDL_GameControllerAxis x, SDL_GameControllerAxis y, size_t first) {
         if (controller) {
             return PadDirection{AxisValue(SDL_GameControllerGetAxis(controller, x)),

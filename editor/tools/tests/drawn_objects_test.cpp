@@ -73,7 +73,8 @@ TEST_F(DrawnObjectsTest, ArtistMesh) {
     modes.artistMeshMode = 1;
     program.input.mouseX = program.input.mouseY = 200;
     Button(leftButton, true);
-    for (const auto& [x, y] : {std::pair{300, 180}, {420, 240}, {400, 380}, {260, 400}}) {
+    for (const auto& [x, y] :
+         {std::pair{300, 180}, {420, 240}, {400, 380}, {260, 400}, {215, 400}}) {
         program.input.mouseX = x;
         program.input.mouseY = y;
         Frame();
@@ -84,5 +85,7 @@ TEST_F(DrawnObjectsTest, ArtistMesh) {
     EXPECT_EQ(modes.artistMeshMode, 0);
     ASSERT_EQ(WorldObjectCount(Scene()), count + 1) << TakeMessages();
     EXPECT_EQ(Scene().worldObjects.back()->name, "PLATE");
+    constexpr int points = 6; // with the end, though it is near
+    EXPECT_EQ(VertexCount(*Scene().worldObjects.back()), 2 * (2 * points - 1) + 2);
     EXPECT_EQ(UndoStepIds(program).size(), 1U);
 }

@@ -33,7 +33,8 @@ Outcome LoadTextureFile(Edit& edit, const TextureFile& file);
 // The file's brightness becomes the heights.
 Outcome LoadBumpFile(Edit& edit, const std::string& path, int slot);
 // Heights as such files give them: a grey picture, stretched to multiples of 128. Files of unknown
-// kinds are raw ones: width and height as int32, up to 1,024 each, and a byte for each height.
+// kinds are raw ones: width and height as int32, up to 1,024 each, and a byte for each height. Maps
+// in metres are stretched from their lowest to their highest place.
 // False: it can't be read, and the picture stays as it was.
 [[nodiscard]] bool LoadHeightFile(std::string_view path, ImageBuffer& heights);
 

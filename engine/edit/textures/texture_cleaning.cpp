@@ -108,9 +108,10 @@ std::optional<PictureShape> LimitedSize(const SceneRecord& scene, PixelMap map,
 // Why MakeSmaller failed: what can't be read although there is room for it is damaged.
 Outcome RefusedToShrink(const SceneRecord& scene, PixelMap map) {
     const PictureShape& size = *(map.bump ? scene.bumpSlots : scene.textureSlots)[map.slot].picture;
+    const bool isReadable = !PictureOf(scene, map).pixels.empty();
+    ForgetPixels(); // else a picture that found no room would stay white
     ImageBuffer unpacked, picture;
-    if (!PictureOf(scene, map).pixels.empty() ||
-        !CreateImage(unpacked, size.width, size.height, size.grey) ||
+    if (isReadable || !CreateImage(unpacked, size.width, size.height, size.grey) ||
         !CreateImage(picture, size.width, size.height, size.grey)) {
         return NoMemoryForTexture(map.slot);
     }

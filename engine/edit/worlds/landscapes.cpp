@@ -19,6 +19,24 @@ struct LandscapeWork {
     LandscapeColours colours;
 };
 
+// Larger pictures lose rows and columns evenly.
+LandscapeOptions MapFor(const ImageBuffer& heights) {
+    const int64_t longest = std::max(heights.width, heights.height);
+    const int64_t kept = std::min<int64_t>(longest, maximumLandscapeSide);
+    LandscapeOptions map = {
+        .width = static_cast<int>(std::max<int64_t>(heights.width * kept / longest, 1)),
+        .height = static_cast<int>(std::max<int64_t>(heights.height * kept / longest, 1))};
+    const size_t pixelSize = heights.grey ? 1 : 4;
+    for (int64_t y = 0; y < map.height; y++) {
+        const int64_t row = y * heights.height / map.height * heights.width;
+        for (int64_t x = 0; x < map.width; x++) {
+            map.heights.push_back(
+                heights.pixels[(row + x * heights.width / map.width) * pixelSize]);
+        }
+    }
+    return map;
+}
+
 ImageBuffer PictureFor(LandscapeColours colours) {
     ImageBuffer picture;
     picture.pixels = std::move(colours.rgba);
@@ -35,14 +53,9 @@ Outcome GenerateLandscape(Edit& edit, const ImageBuffer& heights,
         return Refused("You must selected a height map image to generate a landscape.");
     }
     LandscapeWork work;
-    work.options = {.width = heights.width,
-                    .height = heights.height,
-                    .textures = textures.textures,
-                    .hasColours = textures.areGenerated};
-    const size_t pixelSize = heights.grey ? 1 : 4;
-    for (size_t i = 0; i < heights.pixels.size(); i += pixelSize) {
-        work.options.heights.push_back(heights.pixels[i]);
-    }
+    work.options = MapFor(heights);
+    work.options.textures = textures.textures;
+    work.options.hasColours = textures.areGenerated;
     const int slot = textures.areGenerated ? FindFreeSlot(edit.scene) : -1;
     if (textures.areGenerated) {
         if (slot < 0) {

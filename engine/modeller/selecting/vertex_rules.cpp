@@ -10,6 +10,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/vertex_grid.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/modeller/selecting/selection_queries.h"
 #include "platform/jobs/jobs.h"
 
@@ -154,6 +155,20 @@ Flags FindBorderVertices(const Object3D& object, Takes takes) {
     return isBorder;
 }
 
+// With all vertices at their places. Where a seam of the map meets a border, only some of them end
+// an open edge: the mesh would tear there when the border moves.
+Flags WithTwins(const Object3D& object, const Flags& isChosen) {
+    const std::vector<int> places = FindVertexPlaces(object);
+    Flags isPlaceChosen(isChosen.size()), result(isChosen.size());
+    for (size_t i = 0; i < places.size(); i++) {
+        isPlaceChosen[places[i]] |= isChosen[i];
+    }
+    for (size_t i = 0; i < places.size(); i++) {
+        result[i] = isPlaceChosen[places[i]];
+    }
+    return result;
+}
+
 } // namespace
 
 void SelectSymmetricVertices(Object3D& object, int axis) {
@@ -189,9 +204,14 @@ void SelectOnlyCloseVertices(Object3D& object) {
 }
 
 void KeepOnlyBorderEdgeVertices(Object3D& object) {
-    SelectVertices(object, FindBorderVertices(object, [&](int, int a, int b) {
-                       return object.vertices[a].keyFlag != 0 && object.vertices[b].keyFlag != 0;
-                   }));
+    Flags isKept =
+        WithTwins(object, FindBorderVertices(object, [&](int, int a, int b) {
+                      return object.vertices[a].keyFlag != 0 && object.vertices[b].keyFlag != 0;
+                  }));
+    for (int i = 0; i < VertexCount(object); i++) {
+        isKept[i] = object.vertices[i].keyFlag != 0 ? isKept[i] : 0;
+    }
+    SelectVertices(object, isKept);
 }
 
 float SelectedVerticesExtent(const Object3D& object) {
@@ -214,10 +234,10 @@ void SelectUnclosed(Object3D& object, const OpenEdgeOptions& options) {
         return !faces || IsBorderEdge(object, Position(object.vertices[a]),
                                       Position(object.vertices[b]), face, faces->AtEither(a, b));
     };
-    SelectVertices(object, FindBorderVertices(object, [&](int face, int a, int b) {
-                       return (!options.ofSelectedFaces || object.faces[face].mark != 0) &&
-                              isBorder(face, a, b);
-                   }));
+    const Flags isChosen = FindBorderVertices(object, [&](int face, int a, int b) {
+        return (!options.ofSelectedFaces || object.faces[face].mark != 0) && isBorder(face, a, b);
+    });
+    SelectVertices(object, options.ofSelectedFaces ? isChosen : WithTwins(object, isChosen));
 }
 
 void CloseSelectedFaces(Object3D& object, float factor) {

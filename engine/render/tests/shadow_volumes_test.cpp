@@ -1,6 +1,7 @@
 #include "engine/render/shadow_volumes.h"
 
 #include <cstring>
+#include <map>
 
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
@@ -65,19 +66,37 @@ TEST(ShadowVolumes, EdgesAndCapsOfBoxes) {
     }
 }
 
-TEST(ShadowVolumes, OpenEdgesHaveTheFacesOtherSide) {
-    const Object3D triangle = MakeTriangle();
-    const Vec3 up = triangle.faces[0].normal;
-    VertexBuffer buffer;
-    ASSERT_TRUE(FillShadowVolumeBuffer(buffer, triangle, shadowVolumeFlags | bufferSourceMaps));
-    EXPECT_EQ(VertexAt(buffer, 0), (VolumeVertex{{0, 0, 0}, up, {1, 0}}));
-    EXPECT_EQ(VertexAt(buffer, 1), (VolumeVertex{{0, 0, 1}, up, {1, 0}}));
-    EXPECT_EQ(VertexAt(buffer, 2), (VolumeVertex{{0, 0, 1}, -up, {0, 0}}));
-    EXPECT_EQ(VertexAt(buffer, 14), (VolumeVertex{{1, 0, 0}, -up, {1, 1}}));
-    EXPECT_EQ(buffer.sourceFace,
-              (std::vector<int>{0, 0, -1, -1, 0, 0, -1, -1, 0, 0, -1, -1, -1, -1, -1}));
-    EXPECT_EQ(std::vector(buffer.retainedIndices.begin() + 15, buffer.retainedIndices.end()),
-              (std::vector<uint32_t>{8, 11, 10, 12, 14, 13}));
+// Or their ends would be seen as shadows in the air.
+TEST(ShadowVolumes, HaveNoHoles) {
+    Object3D triangle = MakeTriangle(), box, halfBox;
+    CreateBoxMesh(box, 1, 1, 1); // its sides share no vertices
+    CreateBoxMeshShared(halfBox, 1, 1, 1);
+    halfBox.faces.resize(5);
+    for (const Object3D* object : {&triangle, &box, &halfBox}) {
+        VertexBuffer buffer;
+        ASSERT_TRUE(FillShadowVolumeBuffer(buffer, *object, shadowVolumeFlags));
+        for (const Vec3& ray : {Vec3{1, 2, 3}, Vec3{-1, -2, 3}, Vec3{0, 1, 0}, Vec3{1, -3, -1}}) {
+            const auto cornerAt = [&](int index) {
+                const VolumeVertex vertex = VertexAt(buffer, buffer.retainedIndices[index]);
+                const float kind = vertex.map.y >= openSurface ? openSurface : 0;
+                const float limit = 0.001f - 0.002f * (vertex.map.y - kind);
+                const bool isMoved = vertex.map.x > 0 && Vec3Dot(ray, vertex.normal) < limit;
+                return std::tuple(vertex.position.x, vertex.position.y, vertex.position.z, isMoved);
+            };
+            std::map<std::pair<decltype(cornerAt(0)), decltype(cornerAt(0))>, int> sides;
+            for (int i = 0; i < buffer.indexCount; i++) {
+                const auto from = cornerAt(i), to = cornerAt(i % 3 == 2 ? i - 2 : i + 1);
+                sides[{from, to}]++;
+                sides[{to, from}]--;
+            }
+            EXPECT_TRUE(std::ranges::all_of(sides,
+                                            [](const auto& side) {
+                                                return side.second == 0 ||
+                                                       side.first.first == side.first.second;
+                                            }))
+                << FaceCount(*object) << " faces, " << ray.x << ' ' << ray.y << ' ' << ray.z;
+        }
+    }
 }
 
 TEST(ShadowVolumes, KeysHaveTheNormalsOfTheirShape) {
@@ -86,7 +105,8 @@ TEST(ShadowVolumes, KeysHaveTheNormalsOfTheirShape) {
     VertexBuffer buffer;
     ASSERT_TRUE(FillShadowVolumeBuffer(buffer, triangle, withKeys));
     ASSERT_EQ(buffer.keys.size(), 2);
-    EXPECT_EQ(VertexAt(buffer.keys[0].vertices, 1), (VolumeVertex{{0, 1, 0}, {0, 0, 1}, {1, 0}}));
+    EXPECT_EQ(VertexAt(buffer.keys[0].vertices, 1),
+              (VolumeVertex{{0, 1, 0}, {0, 0, 1}, {1, openSurface}}));
     EXPECT_TRUE(buffer.sourceVertex.empty());
 }
 

@@ -5,6 +5,7 @@
 #include <unordered_map>
 
 #include "engine/render/drawing.h"
+#include "engine/render/shadow_volumes.h"
 #include "engine/scene/drawing/object_draws.h"
 #include "engine/scene/drawing/shadow_maps.h"
 #include "engine/scene/drawing/volume_draws.h"
@@ -86,10 +87,14 @@ void StretchVolume(VertexBuffer& buffer, std::byte* first, const std::byte* last
     for (std::byte* vertex = first; vertex < last; vertex += buffer.format.stride) {
         const Vec2 map = *reinterpret_cast<const Vec2*>(vertex + buffer.format.maps[0]);
         Vec3& place = VectorAt(vertex, 0);
+        const bool isOpen = map.y >= openSurface;
+        const float limit = 0.001f - 0.002f * (isOpen ? map.y - openSurface : map.y);
         Vec3 ray = place - light;
-        if (Vec3Dot(ray, VectorAt(vertex, buffer.format.normal)) < 0.001f - 0.002f * map.y) {
+        const bool isMoved = Vec3Dot(ray, VectorAt(vertex, buffer.format.normal)) < limit;
+        if (isMoved || isOpen) {
             Vec3Normalize(ray);
-            place += ray * (map.x * volume.length);
+            place +=
+                ray * ((isMoved ? map.x * volume.length : 0) + (isOpen ? gapBehindOpenSurface : 0));
         }
     }
 }

@@ -356,6 +356,20 @@ bool IsDrawnWhole(const SceneRecord& scene, const Clone& clone, int object) {
     return clone.shader >= 0 || !ModeOf(clone).depthTest || isGlass;
 }
 
+// The clone's script may have given them constants that only hold for its draw.
+bool HasEffectsOfScripts(const ScenePass& pass, const SceneRecord& scene, const Clone& clone,
+                         int object) {
+    const SceneObjectState* state = nullptr;
+    if (ShowsAddedObject(clone.kind)) {
+        state = IsAddedObject(scene, object) ? &scene.addedStates[object] : nullptr;
+    } else {
+        state = IsWorldObject(scene, object) ? &scene.worldStates[object] : nullptr;
+    }
+    return (state != nullptr && state->shaderContexts != nullptr) ||
+           !scene.materialShaderContexts.empty() ||
+           pass.scene.effectSet.effects != pass.scene.effectSet.builtIn;
+}
+
 bool DrawShownClone(ScenePass& pass, SceneRecord& scene, int index, int object,
                     BorrowedSkeletons& skeletons) {
     const Clone& clone = scene.clones[index];
@@ -391,8 +405,10 @@ bool DrawClone(ScenePass& pass, SceneRecord& scene, int index, BorrowedSkeletons
     const std::optional<DrawStates> states =
         mayChangeStates ? std::optional(device.drawStates) : std::nullopt;
     const int object = ChooseObject(pass, scene, index);
-    const bool hasOwnStates = mayChangeStates && (device.drawStates != *states ||
-                                                  device.selection.textureStages != stages);
+    const bool hasOwnStates =
+        mayChangeStates && object >= 0 &&
+        (device.drawStates != *states || device.selection.textureStages != stages ||
+         HasEffectsOfScripts(pass, scene, scene.clones[index], object));
     const bool isWhole =
         object >= 0 && (hasOwnStates || IsDrawnWhole(scene, scene.clones[index], object));
     if (mayChangeStates && IsFirstPass(pass) && index < std::ssize(scene.clones)) {
@@ -460,10 +476,13 @@ bool DrawClones(ScenePass& pass, SceneRecord& scene, bool onlyGlass) {
     CloneBatches batches(drawing, scene);
     bool isAnyDrawn = false;
     const auto after = [&](int i) { return NextCandidate(pass, scene, SceneTable::Clones, i); };
+    const auto isLeftOut = [&](int i) {
+        return (onlyGlass && !IsGlassClone(scene, scene.clones[i])) ||
+               (pass.faces == FaceGroups::Transparent && BufferOfCloneGlass(scene, i) == nullptr);
+    };
     for (int i = after(-1); i < static_cast<int>(scene.clones.size()); i = after(i)) {
         const Clone& clone = scene.clones[i];
-        if ((onlyGlass && !IsGlassClone(scene, clone)) || !IsDrawn(pass, scene, clone) ||
-            batches.Take(i)) {
+        if (isLeftOut(i) || !IsDrawn(pass, scene, clone) || batches.Take(i)) {
             continue;
         }
         CopyLook(look, clone);
@@ -498,7 +517,7 @@ const VertexBuffer* BufferOfCloneGlass(const SceneRecord& scene, int index) {
     }
     const VertexBuffer* buffer =
         isOfAdded ? scene.addedStates[object].buffer.get() : scene.worldStates[object].buffer.get();
-    return buffer != nullptr && buffer->hasTransparentRanges ? buffer : nullptr;
+    return buffer != nullptr && HasTransparentFaces(*buffer) ? buffer : nullptr;
 }
 
 bool DrawCloneGlass(ScenePass& pass, SceneRecord& scene, int index) {

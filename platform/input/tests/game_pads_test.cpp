@@ -46,6 +46,7 @@ TEST(GamePads, ComeMoveAndGo) {
     SDL_JoystickSetVirtualHat(stick, 0, SDL_HAT_LEFTDOWN);
     SDL_Joystick* known = SDL_JoystickFromInstanceID(Find(pads, "Known pad")->id);
     SDL_JoystickSetVirtualAxis(known, 2, SDL_JOYSTICK_AXIS_MAX);
+    SDL_JoystickSetVirtualButton(known, SDL_CONTROLLER_BUTTON_DPAD_UP, 1);
     reader.Read(pads);
     const GamePad* pad = Find(pads, "Plain stick");
     ASSERT_TRUE(pad);
@@ -57,6 +58,7 @@ TEST(GamePads, ComeMoveAndGo) {
     EXPECT_EQ(pad->leftStick, (PadDirection{-1, 0}));
     EXPECT_EQ(pad->rightStick, (PadDirection{0, 1}));
     EXPECT_EQ(Find(pads, "Known pad")->rightStick, (PadDirection{1, 0}));
+    EXPECT_EQ(Find(pads, "Known pad")->hats, (std::vector<PadDirection>{{0, -1}}));
 
     SDL_JoystickDetachVirtual(plain);
     reader.Read(pads);

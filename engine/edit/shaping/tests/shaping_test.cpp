@@ -403,6 +403,7 @@ TEST_F(ShapingTest, GeneratorScripts) {
             ASSERT_TRUE(IsDone(outcome)) << outcome.message;
             EXPECT_GT(WorldObjectCount(scene), before);
             EXPECT_GT(EnclosedVolume(*scene.worldObjects.back()), 0.1);
+            EXPECT_TRUE(IsClosed(*scene.worldObjects.back()));
         }
     }
     // What a script gets wrong never leaves its object.

@@ -187,6 +187,17 @@ TEST_F(Worlds, EndlessCountsAreRefused) {
     EXPECT_EQ(AddedObjectCount(scene), addedCount);
 }
 
+TEST_F(Worlds, LargeMapsMakeALandscapeOfTheLargestSize) {
+    ImageBuffer heights;
+    ASSERT_TRUE(CreateImage(heights, 3712, 128, true));
+    std::fill_n(heights.pixels.begin(), heights.pixels.size() / 2, uint8_t{200});
+    ASSERT_TRUE(
+        IsDone(RunToEnd(edit, [&](Edit& run) { return GenerateLandscape(run, heights, {}); })));
+    const Object3D& land = *scene.worldObjects.back();
+    EXPECT_EQ(ObjectExtentAlongAxis(land, 0), 1024);
+    EXPECT_EQ(ObjectExtentAlongAxis(land, 2), 35);
+}
+
 TEST_F(Worlds, CopiesStopWhereTheSceneIsFull) {
     const ObjectGridOptions many = {.x = 20, .y = 20, .z = 20, .bank = 0};
     EXPECT_EQ(GenerateGrid(edit, many).kind, OutcomeKind::Question);

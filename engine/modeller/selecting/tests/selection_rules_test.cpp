@@ -249,6 +249,16 @@ TEST(VertexRules, FollowFacesAndBorders) {
     EXPECT_THAT(SelectedVertices(cube), IsEmpty());
 }
 
+TEST(VertexRules, BordersHaveNoGapsWhereSeamsMeetThem) {
+    // Half a disc. The face in its middle has a vertex of its own at the centre.
+    Object3D disc = MakeMesh({{0, 0, 0}, {-2, 0, 0}, {-1, 0, 2}, {1, 0, 2}, {2, 0, 0}, {0, 0, 0}},
+                             {{0, 1, 2}, {5, 2, 3}, {0, 3, 4}});
+    SelectUnclosed(disc);
+    EXPECT_EQ(SelectedVertices(disc), (Numbers{0, 1, 2, 3, 4, 5}));
+    KeepOnlyBorderEdgeVertices(disc);
+    EXPECT_EQ(SelectedVertices(disc), (Numbers{0, 1, 2, 3, 4, 5}));
+}
+
 // Two layers of a sheet, 0.01 apart.
 TEST(VertexRules, FindOppositeSkins) {
     Object3D sheet = MakeStrip(4);

@@ -1,5 +1,6 @@
 #include "engine/scene/drawing/scene_frame.h"
 
+#include "engine/render/effect_parameters.h"
 #include "engine/render/object_buffers.h"
 #include "engine/scene/drawing/lamp_lists.h"
 #include "engine/scene/drawing/object_visibility.h"
@@ -353,6 +354,109 @@ TEST_F(SceneFrames, GlassLooksTheSameWithShadows) {
                 }
             }
             EXPECT_LE(runs, 4); // in ambient light, in the sun, and once or twice for its shadows
+        }
+    }
+}
+
+// Their faces aren't drawn apart, so they would show twice.
+TEST_F(SceneFrames, ClonesInFrontOfAllAreDrawnOnceInSecondaryScenes) {
+    constexpr int inFrontOfAll = 666;
+    const int pane = AddPaintedCube({0, -50, 0}, 1, mirrorTexture);
+    for (ObjectFace& face : scene.addedObjects[pane]->faces) {
+        face.ref = 1; // transparent
+    }
+    Rebuild(scene.addedStates[pane], *scene.addedObjects[pane]);
+    PrepareFrame();
+    SecondaryScene secondary;
+    secondary.scene = std::make_shared<SceneRecord>();
+    SceneRecord& inside = *secondary.scene;
+    inside.sceneLoaded = true;
+    inside.addedObjects.push_back(DuplicateObject3D(*scene.addedObjects[pane]));
+    inside.addedObjects[0]->radius = scene.addedObjects[pane]->radius;
+    inside.addedStates.emplace_back().buffer = scene.addedStates[pane].buffer;
+    RegisterSecondaryScene(scene, secondary);
+
+    const auto draw = [&](std::vector<Clone>& clones, int source) {
+        clones = {{.source = source,
+                   .kind = CloneKind::AddedObject,
+                   .position = {0, 0, 2},
+                   .forceDraw = inFrontOfAll}};
+        Draw();
+        clones.clear();
+        return At(32, 32);
+    };
+    const Pixel own = draw(scene.clones, pane);
+    EXPECT_GT(own[0], 5);
+    EXPECT_EQ(draw(inside.clones, 0), own);
+}
+
+// The script gives the effect of its object another colour for each clone.
+TEST_F(SceneFrames, ScriptsOfClonesSetConstantsOfEffects) {
+    constexpr std::string_view tinted =
+        "[VERTEXFORMAT] XYZ NORMAL TEX0 [DEFINES] MATRIX WORLD; MATRIX VIEWPROJ; PSVECTOR Tint; "
+        "[TECHNIQUE] Model3 [PASS0] [POSITION] oPos = iPos *4 WORLD; oPos = oPos *4 VIEWPROJ; "
+        "[SHADER] Out = Tint; [RENDER_STATE] [END]";
+    const int pane = AddPaintedCube({0, -50, 0}, 1, mirrorTexture);
+    for (ObjectFace& face : scene.addedObjects[pane]->faces) {
+        face.ref = 1; // transparent
+    }
+    Rebuild(scene.addedStates[pane], *scene.addedObjects[pane]);
+    const std::shared_ptr<VertexBuffer> effect = MakeEffect(tinted);
+    scene.addedStates[pane].shaderContexts = std::make_unique<ShaderContexts>();
+    scene.addedStates[pane].shaderContexts->ambient = effect;
+    for (const float x : {-1.0f, 1.0f}) {
+        scene.clones.push_back({.source = pane,
+                                .kind = CloneKind::AddedObject,
+                                .position = {x, 0, 1},
+                                .preShader = reinterpret_cast<const ScriptFunction*>(&tinted)});
+    }
+    state.runScript = [&](const ScriptFunction&) {
+        const bool isFirst = scene.currentCloneIndex == 0;
+        SetEffectVector4(effect.get(), "Tint", isFirst ? Vec4{1, 0, 0, 1} : Vec4{0, 1, 0, 1});
+    };
+    Draw();
+    const Pixel first = At(16, 32), second = At(48, 32);
+    EXPECT_GT(first[0] + second[0], 100);
+    EXPECT_GT(first[1] + second[1], 100);
+}
+
+// The faces of both versions of an object may be of other kinds.
+TEST_F(SceneFrames, LowerDetailMayBeTransparentAlone) {
+    AddLamp({0, -1, -1}, {1, 1, 1}, 0.5f, 20);
+    const int cube = AddPaintedCube({0, 0, 3}, 2, redTexture);
+    Object3D& mesh = *scene.addedObjects[cube];
+    mesh.lod = DuplicateObject3D(mesh);
+    const auto build = [&](int ref, int refOfLod) {
+        for (ObjectFace& face : mesh.faces) {
+            face.ref = ref;
+        }
+        for (ObjectFace& face : mesh.lod->faces) {
+            face.ref = refOfLod;
+        }
+        Rebuild(scene.addedStates[cube], mesh);
+        scene.addedStates[cube].buffer->alternateBuffer =
+            CreateVertexBufferFromObject(device, *mesh.lod, scene.addedStates[cube].buffer->flags);
+        for (DrawRange& range : scene.addedStates[cube].buffer->alternateBuffer->drawRanges) {
+            range.hookValue = 7; // all lights
+        }
+    };
+    for (const bool isClone : {false, true}) {
+        scene.addedStates[cube].visible = !isClone;
+        scene.clones.clear();
+        if (isClone) {
+            scene.clones = {
+                {.source = cube, .kind = CloneKind::AddedObject, .position = {0, 0, 3}}};
+        }
+        build(0, 0);
+        scene.zfarLOD = -1;
+        Draw();
+        const Pixel near = At(32, 32);
+        EXPECT_GT(near[0], 50);
+        scene.zfarLOD = 1;
+        for (const auto& [ref, refOfLod] : {std::pair{0, 0}, {0, 1}, {1, 0}, {1, 1}}) {
+            build(ref, refOfLod);
+            Draw();
+            EXPECT_NEAR(At(32, 32)[0], near[0], 2) << isClone << ref << refOfLod;
         }
     }
 }

@@ -1,0 +1,63 @@
+#include "engine/image/grey_numbers.h"
+
+#include "engine/image/png.h"
+#include "engine/image/tests/reader_checks.h"
+#include "engine/image/tiff.h"
+
+namespace {
+
+bool DecodeMap(std::span<const uint8_t> bytes, ImageBuffer& heights) {
+    GreyNumbers map;
+    return (DecodePngNumbers(bytes, map) || DecodeTiffNumbers(bytes, map)) &&
+           HeightsOfMap(map, heights);
+}
+
+// As a map has them: the picture's brightest pixel is 2,550 metres high.
+Bytes MapFile(const ImageBuffer& picture, const std::string& format, const std::string& options) {
+    return ConvertPicture(picture, format, "-evaluate multiply 0.038910506 " + options);
+}
+
+} // namespace
+
+TEST(GreyNumbers, MapsInMetres) {
+    ImageBuffer land;
+    ASSERT_TRUE(CreateImage(land, 29, 19));
+    for (int i = 0; i < 29 * 19; i++) {
+        std::fill_n(&land.pixels[4 * size_t(i)], 3, static_cast<uint8_t>(i % 256));
+        land.pixels[4 * size_t(i) + 3] = 255;
+    }
+    const struct {
+        const char *format, *options;
+    } cases[] = {
+        {"png", "-depth 16 -define png:bit-depth=16 -define png:color-type=0"},
+        {"tiff", "-colorspace gray -depth 16 -compress none"},
+        {"tiff", "-colorspace gray -depth 16 -compress LZW -endian MSB"},
+        {"tiff", "-colorspace gray -depth 16 -define tiff:tile-geometry=16x16"},
+        {"tiff", "-colorspace gray -depth 32 -compress Zip -define quantum:format=floating-point"},
+        {"tiff",
+         "-colorspace gray -depth 32 -compress Zip -define quantum:format=floating-point "
+         "-define tiff:tile-geometry=16x16"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.options);
+        const Bytes file = MapFile(land, c.format, c.options);
+        ImageBuffer heights;
+        ASSERT_TRUE(DecodeMap(file, heights));
+        ASSERT_EQ(heights.pixels.size(), 29U * 19);
+        for (int i = 0; i < 29 * 19; i++) {
+            EXPECT_NEAR(heights.pixels[i], i % 256, 1) << i;
+        }
+        CheckDamagedCopies(DecodeMap, file);
+    }
+    ImageBuffer heights;
+    EXPECT_FALSE(DecodeMap(ConvertPicture(land, "png", cases[0].options), heights)) << "shades";
+    EXPECT_FALSE(DecodeMap(ConvertPicture(land, "tiff", "-depth 8"), heights)) << "bytes";
+}
+
+TEST(GreyNumbers, PlacesWithoutAHeightAreLow) {
+    const GreyNumbers map = {{-9999, 400, NAN, 910, -3.4e38f, 655}, 3, 2};
+    ImageBuffer heights;
+    ASSERT_TRUE(HeightsOfMap(map, heights));
+    EXPECT_EQ(heights.pixels, (Bytes{0, 0, 0, 255, 0, 127}));
+    EXPECT_FALSE(HeightsOfMap({{-9999}, 1, 1}, heights));
+}
