@@ -236,9 +236,11 @@ bool FellThroughFace(const MeshTest& test, const WorldFace& face, float distance
     return true;
 }
 
-// The first face that a fast body went through, if any.
-bool SweptThroughFace(const MeshTest& test) {
+// The first face that a fast body went through, if any. The line begins behind the body: beyond a
+// thin shelf that it bounces off. So its middle has to come from before the face, too.
+bool SweptThroughFace(const MeshTest& test, float sunk) {
     Prop& prop = test.prop;
+    const Vec3 middle = test.middle - (prop.position - prop.stepStartPosition);
     Vec3 way = prop.stepEndPosition - prop.stepStartPosition;
     if (Vec3Normalize(way) == 0) {
         return false;
@@ -251,7 +253,7 @@ bool SweptThroughFace(const MeshTest& test) {
     for (const int number : test.worker.nearFaces) {
         const WorldFace& face = test.collider.worldMesh.faces[number];
         const float start = FaceDistance(face, from), end = FaceDistance(face, to);
-        if (!(start > 0 && end < 0)) {
+        if (!(start > 0 && end < 0 && FaceDistance(face, middle) > -sunk)) {
             continue;
         }
         const float share = start / (start - end);
@@ -423,5 +425,5 @@ bool CollidePropWithStaticMesh(const PhysicsWorld& world, int prop,
             touches |= RimsTouchProp(collider, number, body, mode, worker);
         }
     }
-    return touches || (fast && SweptThroughFace(test));
+    return touches || (fast && SweptThroughFace(test, sunk));
 }

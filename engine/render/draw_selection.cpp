@@ -15,11 +15,15 @@ void ChangeStage(RenderDevice& device, int stage, int texture) {
 
 } // namespace
 
+VertexBuffer& ShownBuffer(const DrawSelection& selection, VertexBuffer& buffer) {
+    const bool isReplaced = selection.bufferRedirect && buffer.alternateBuffer != nullptr;
+    return isReplaced ? *buffer.alternateBuffer : buffer;
+}
+
 void SetCurrentVertexBuffer(RenderDevice& device, VertexBuffer* buffer) {
     FlushLineBatch(device);
-    const bool isReplaced =
-        buffer != nullptr && device.selection.bufferRedirect && buffer->alternateBuffer != nullptr;
-    device.selection.currentVertexBuffer = isReplaced ? buffer->alternateBuffer.get() : buffer;
+    device.selection.currentVertexBuffer =
+        buffer != nullptr ? &ShownBuffer(device.selection, *buffer) : nullptr;
 }
 
 void SetCurrentEffectBuffer(RenderDevice& device, VertexBuffer* buffer) {

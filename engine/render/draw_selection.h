@@ -48,6 +48,8 @@ struct DrawSelection {
     DrawSelection() { textureStages.fill(emptyTextureStage); }
 };
 
+// The buffer, or its alternate: what a draw of it takes.
+VertexBuffer& ShownBuffer(const DrawSelection& selection, VertexBuffer& buffer);
 void SetCurrentVertexBuffer(RenderDevice& device, VertexBuffer* buffer);
 void SetCurrentEffectBuffer(RenderDevice& device, VertexBuffer* buffer);
 void SetCurrentDrawHook(RenderDevice& device, const DrawHook* hook);

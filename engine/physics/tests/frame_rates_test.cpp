@@ -106,6 +106,27 @@ TEST(FrameRates, StacksStandOnLiftsInUnevenFrames) {
     }
 }
 
+// Let go above a shelf that is thinner than their way in a sub-step, they bounce and stay on it.
+TEST(FrameRates, ThingsLieOnThinShelves) {
+    for (const int frameRate : {22, 25, 30, 60, 144}) {
+        for (int height = 0; height < 20; height++) {
+            SCOPED_TRACE(testing::Message() << frameRate << ", " << height);
+            GameWorld test(frameRate);
+            Object3D shelf;
+            CreateBoxMesh(shelf, 0.6f, 0.06f, 4);
+            ComputeFaceBoundingSpheres(shelf);
+            AddStaticMeshToWorld(test.world, shelf, 0.3f, 0.3f);
+            const float y = -0.2f - 0.03f * static_cast<float>(height);
+            Prop& box = test.Add(MakeBoxBody({0, y, 0}, {0.25f, 0.3f, 0.25f}));
+            Prop& ball = test.Add(MakeSphereBody({0, y, 1}, 0.15f));
+            box.velocity.y = ball.velocity.y = 9.81f; // as scripts let bodies fall
+            test.RunSeconds(2);
+            EXPECT_NEAR(box.position.y, -0.18f, 0.02f);
+            EXPECT_NEAR(ball.position.y, -0.18f, 0.02f);
+        }
+    }
+}
+
 TEST(FrameRates, PlanksFallFlat) {
     struct Case {
         const char* name;

@@ -517,7 +517,7 @@ const VertexBuffer* BufferOfCloneGlass(const SceneRecord& scene, int index) {
     }
     const VertexBuffer* buffer =
         isOfAdded ? scene.addedStates[object].buffer.get() : scene.worldStates[object].buffer.get();
-    return buffer != nullptr && buffer->hasTransparentRanges ? buffer : nullptr;
+    return buffer != nullptr && HasTransparentFaces(*buffer) ? buffer : nullptr;
 }
 
 bool DrawCloneGlass(ScenePass& pass, SceneRecord& scene, int index) {

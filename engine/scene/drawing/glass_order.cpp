@@ -24,7 +24,7 @@ float DistanceToWorld(const Object3D& mesh, const Mat4& matrix, const Vec3& eye)
 }
 
 bool HasGlass(const SceneObjectState& state) {
-    return state.inView && state.buffer != nullptr && state.buffer->hasTransparentRanges;
+    return state.inView && state.buffer != nullptr && HasTransparentFaces(*state.buffer);
 }
 
 std::vector<GlassPiece> FindPieces(const ScenePass& pass) {
@@ -108,7 +108,9 @@ Shape ShapeOf(ScenePass& pass, const GlassPiece& piece) {
         Mat4 toPicture;
         Mat4Multiply(toPicture, matrix, EffectViewProjection(pass.device));
         Shape shape = ShapeOf(mesh.boxMin, mesh.boxMax, toPicture);
-        shape.dims = IsSeenThrough(pass.device, buffer);
+        shape.dims = IsSeenThrough(pass.device, buffer) ||
+                     (buffer.alternateBuffer != nullptr &&
+                      IsSeenThrough(pass.device, *buffer.alternateBuffer));
         return shape;
     };
     switch (piece.table) {

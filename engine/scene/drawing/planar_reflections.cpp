@@ -5,20 +5,18 @@
 #include "engine/render/effect_parameters.h"
 #include "engine/scene/drawing/mirrored_view.h"
 #include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/drawing/world_draws.h"
 #include "engine/scene/view_culling.h"
 
 namespace {
 
 constexpr int softeningTarget = 50044;
 
-// What stands in the water has its plane, too, but no transparent faces that would show a picture.
 // A script that hides the water may draw it by itself, with the picture in the target.
 bool Reflects(const SceneRecord& scene, int object) {
-    const Object3D& mesh = *scene.worldObjects[object];
     const WorldObjectState& state = scene.worldStates[object];
     const bool isShown = scene.reflectionMode ? !state.leftOut : IsShown(state);
-    return mesh.status == exteriorStatus && mesh.planeCount > 0 && state.inView && isShown &&
-           state.buffer != nullptr && state.buffer->hasTransparentRanges;
+    return IsWaterSurface(scene, object) && state.inView && isShown;
 }
 
 // The first surface that is seen and near enough; -1: none.
@@ -64,8 +62,11 @@ void MarkSurfaces(DrawingState& state, SceneRecord& scene) {
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         const WorldObjectState& surface = scene.worldStates[i];
         if (Reflects(scene, i)) {
+            // Its state still has the place that it had in the last frame.
+            Mat4 place;
+            Mat4Multiply(place, StandingPlacement(*scene.worldObjects[i]), PlacementOf(scene));
             DrawSurface(pass, *surface.buffer, surface.smoothing == 1 ? ambient.get() : nullptr,
-                        SurfaceOf(pass, surface, surface.matrix));
+                        SurfaceOf(pass, surface, place));
         }
     }
     SetPassStates(pass);

@@ -331,13 +331,13 @@ void DrawSurface(ScenePass& pass, VertexBuffer& buffer, VertexBuffer* effect,
         NoteCaster(pass, buffer, effect, surface);
         return;
     }
-    if (!HasDrawnFaces(pass, buffer)) {
+    RenderDevice& device = pass.device;
+    const VertexBuffer& shown = ShownBuffer(device.selection, buffer);
+    if (pass.faces == FaceGroups::Transparent && !shown.hasTransparentRanges) {
         return;
     }
-    RenderDevice& device = pass.device;
-    if (pass.purpose == DrawPurpose::Light && pass.faces == FaceGroups::All &&
-        buffer.drawFilterOn &&
-        buffer.hasTransparentRanges) { // the effect has to know which ones they are
+    if (pass.purpose == DrawPurpose::Light && pass.faces == FaceGroups::All && shown.drawFilterOn &&
+        shown.hasTransparentRanges) { // the effect has to know which ones they are
         ScenePass part = pass;
         for (const FaceGroups faces : {FaceGroups::Opaque, FaceGroups::Transparent}) {
             ChooseFaces(part, faces);
@@ -353,7 +353,7 @@ void DrawSurface(ScenePass& pass, VertexBuffer& buffer, VertexBuffer* effect,
     }
     const bool isClear = IsGlassClear(pass, surface);
     if (isClear && pass.purpose == DrawPurpose::Ambient && pass.faces != FaceGroups::Opaque &&
-        HasWindows(device, buffer)) {
+        HasWindows(device, shown)) {
         DrawWithWindows(pass, buffer, effect, surface);
     } else {
         DrawWithGlass(pass, buffer, effect, surface, isClear ? glassIsClear : glassHides);

@@ -221,9 +221,14 @@ struct DrawnSurface {
 // With the pass's clone, if there is one.
 DrawnSurface SurfaceOf(const ScenePass& pass, const SceneObjectState& object, const Mat4& world);
 
-// Whether the pass draws any of the buffer's faces.
+// Also if only the version of lower detail has some.
+inline bool HasTransparentFaces(const VertexBuffer& buffer) {
+    return buffer.hasTransparentRanges ||
+           (buffer.alternateBuffer != nullptr && buffer.alternateBuffer->hasTransparentRanges);
+}
+// Whether the pass may draw any of the buffer's faces.
 inline bool HasDrawnFaces(const ScenePass& pass, const VertexBuffer& buffer) {
-    return pass.faces != FaceGroups::Transparent || buffer.hasTransparentRanges;
+    return pass.faces != FaceGroups::Transparent || HasTransparentFaces(buffer);
 }
 // Draws the buffer with the effect, or with its own if that is null. The effect gets all that the
 // pass, its light and the surface have to tell and it has a name for: nobody sets "WORLD",

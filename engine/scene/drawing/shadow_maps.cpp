@@ -118,12 +118,11 @@ void ShowShadowMaps(RenderDevice& device, const ShadowMaps& maps) {
 
 // ---- What throws shadows
 
-void NoteCaster(ScenePass& pass, const VertexBuffer& given, const VertexBuffer* effect,
+void NoteCaster(ScenePass& pass, VertexBuffer& given, const VertexBuffer* effect,
                 const DrawnSurface& surface) {
     CasterNotes& notes = *pass.notes;
     const DrawSelection& selection = pass.device.selection;
-    const bool isRedirected = selection.bufferRedirect && given.alternateBuffer != nullptr;
-    const VertexBuffer& buffer = isRedirected ? *given.alternateBuffer : given;
+    const VertexBuffer& buffer = ShownBuffer(selection, given);
     notes.isUnknown |=
         (buffer.flags & bufferBones) != 0 || !IsBuiltInEffect(pass.scene.effectSet, effect);
 

@@ -58,7 +58,7 @@ struct CasterNotes {
 Mat4 PlaceOfCaster(const ScenePass& pass, const Object3D& mesh, const SceneObjectState& object,
                    const Mat4& world);
 
-void NoteCaster(ScenePass& pass, const VertexBuffer& buffer, const VertexBuffer* effect,
+void NoteCaster(ScenePass& pass, VertexBuffer& buffer, const VertexBuffer* effect,
                 const DrawnSurface& surface);
 void NotePlace(const ScenePass& pass, const Vec3& centre, float radius);
 void NoteValues(CasterNotes& notes, std::span<const float> values); // of the light and its maps

@@ -206,6 +206,9 @@ bool DrawWater(ScenePass& pass, const WorldDraw& draw) {
         const PassLight sun = isInSun ? *pass.light : DaylightOfScene(pass);
         part.purpose = DrawPurpose::Light;
         part.light = &sun;
+        if (isAmbient) {
+            part.reach = LightReach::Distance; // without shadows, also where baking found some
+        }
         SetRenderState(pass.device, renderBlend, blendAdd);
         isDrawn |= DrawWaterPart(part, draw, {sun.color.x, sun.color.y, sun.color.z, 0});
         SetRenderState(pass.device, renderBlend, blendOff);
@@ -223,7 +226,7 @@ bool DrawForPurpose(ScenePass& pass, const WorldDraw& draw) {
     // Shadows fall on water as on ground. With baked light it also looks like ground, but throws no
     // shadows and takes no other light.
     const bool isAsGround = pass.purpose == DrawPurpose::ShadowMarks || (isBaked && isOfFrame);
-    if (IsWaterSurface(draw.scene, draw.object) && !isAsGround) {
+    if (draw.scene.reflectionMode && IsWaterSurface(draw.scene, draw.object) && !isAsGround) {
         return DrawWater(pass, draw);
     }
     return isBaked ? DrawWithBakedLight(pass, draw)
@@ -263,5 +266,7 @@ bool DrawWorldObject(ScenePass& pass, SceneRecord& scene, int object) {
 
 bool IsWaterSurface(const SceneRecord& scene, int object) {
     const Object3D& mesh = *scene.worldObjects[object];
-    return scene.reflectionMode && mesh.status == exteriorStatus && mesh.planeCount > 0;
+    const VertexBuffer* buffer = scene.worldStates[object].buffer.get();
+    return mesh.status == exteriorStatus && mesh.planeCount > 0 && buffer != nullptr &&
+           buffer->hasTransparentRanges;
 }

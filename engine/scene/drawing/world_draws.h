@@ -10,6 +10,6 @@
 // Returns whether something was drawn.
 bool DrawWorldObject(ScenePass& pass, SceneRecord& scene, int object);
 
-// Objects outside with planes, while the scene's reflectionMode is on: they show the reflection
-// that was drawn before.
+// Objects outside that have a plane and transparent faces, which show the reflection in it. What
+// stands in the water has its plane, too, but is opaque.
 bool IsWaterSurface(const SceneRecord& scene, int object);

@@ -36,7 +36,8 @@ protected:
     bool Draw(const Vec3& eye) {
         LookAt(eye, {0, 2, 5});
         PrepareFrame();
-        ClearTarget(device, 0, 0, 0, 1);
+        scene.worldStates[water].matrix = {}; // no frame has placed it yet
+        ClearTarget(device, 0, 0.5f, 0, 1);
         const SceneFrame frame = {
             .eye = scene.camera, .target = scene.target, .width = 64, .height = 64};
         const bool isReflected = RenderReflectionSurfaces(state, scene);
@@ -76,6 +77,11 @@ TEST_F(PlanarReflections, WaterShowsWhatIsAboveIt) {
     scene.worldStates[water].leftOut = false;
     scene.worldStates[water].visible = false; // a script hides it
     EXPECT_FALSE(Draw({0, -2, 0}));
+}
+
+TEST_F(PlanarReflections, SkyIsSeenFromTheFirstFrameOn) {
+    EXPECT_TRUE(Draw({0, -2, -20}));
+    EXPECT_EQ(At(2, 2)[1], 128);
 }
 
 // The mirrored stone lies between the eye and the water, before the block.

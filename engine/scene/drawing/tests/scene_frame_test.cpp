@@ -420,6 +420,47 @@ TEST_F(SceneFrames, ScriptsOfClonesSetConstantsOfEffects) {
     EXPECT_GT(first[1] + second[1], 100);
 }
 
+// The faces of both versions of an object may be of other kinds.
+TEST_F(SceneFrames, LowerDetailMayBeTransparentAlone) {
+    AddLamp({0, -1, -1}, {1, 1, 1}, 0.5f, 20);
+    const int cube = AddPaintedCube({0, 0, 3}, 2, redTexture);
+    Object3D& mesh = *scene.addedObjects[cube];
+    mesh.lod = DuplicateObject3D(mesh);
+    const auto build = [&](int ref, int refOfLod) {
+        for (ObjectFace& face : mesh.faces) {
+            face.ref = ref;
+        }
+        for (ObjectFace& face : mesh.lod->faces) {
+            face.ref = refOfLod;
+        }
+        Rebuild(scene.addedStates[cube], mesh);
+        scene.addedStates[cube].buffer->alternateBuffer =
+            CreateVertexBufferFromObject(device, *mesh.lod, scene.addedStates[cube].buffer->flags);
+        for (DrawRange& range : scene.addedStates[cube].buffer->alternateBuffer->drawRanges) {
+            range.hookValue = 7; // all lights
+        }
+    };
+    for (const bool isClone : {false, true}) {
+        scene.addedStates[cube].visible = !isClone;
+        scene.clones.clear();
+        if (isClone) {
+            scene.clones = {
+                {.source = cube, .kind = CloneKind::AddedObject, .position = {0, 0, 3}}};
+        }
+        build(0, 0);
+        scene.zfarLOD = -1;
+        Draw();
+        const Pixel near = At(32, 32);
+        EXPECT_GT(near[0], 50);
+        scene.zfarLOD = 1;
+        for (const auto& [ref, refOfLod] : {std::pair{0, 0}, {0, 1}, {1, 0}, {1, 1}}) {
+            build(ref, refOfLod);
+            Draw();
+            EXPECT_NEAR(At(32, 32)[0], near[0], 2) << isClone << ref << refOfLod;
+        }
+    }
+}
+
 TEST_F(SceneFrames, OnlyOneStatusIsGlass) {
     AddLamp({0, -4, 0}, {1, 1, 1}, 0.5f, 20);
     const int cube = AddPaintedCube({0, 0, 3}, 2, redTexture);

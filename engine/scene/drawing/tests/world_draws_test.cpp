@@ -173,6 +173,20 @@ TEST_F(WorldDraws, Water) {
         SetRenderState(device, renderTarget, scene.waterTarget);
         ClearTarget(device, 1, 0, 1, 1);
     }
+
+    // What stands in the water has its plane, too, but looks as without it.
+    DrawFrame(3);
+    const Pixel asGround = At(4, 4);
+    scene.reflectionMode = false;
+    DrawFrame(3);
+    EXPECT_EQ(At(4, 4), asGround);
+    scene.reflectionMode = true;
+
+    VertexBuffer& water = *scene.worldStates[ground].buffer;
+    water.hasTransparentRanges = true;
+    for (DrawRange& range : water.drawRanges) {
+        range.blendGroup = 1;
+    }
     for (const int method : {0, 1, 2, 3}) {
         for (const bool inAmbient : {false, true}) {
             DrawFrame(method, inAmbient);
@@ -181,10 +195,21 @@ TEST_F(WorldDraws, Water) {
             EXPECT_EQ(At(45, 32)[0], method == 0 || inAmbient ? 128 : 0) << method << inAmbient;
         }
     }
+    // Half transparent, over nothing.
+    constexpr int halfTransparent = 5;
+    MakeTexture(halfTransparent, {255, 255, 255, 128});
+    for (DrawRange& range : water.drawRanges) {
+        range.texture = halfTransparent;
+    }
+    DrawFrame(3);
+    const Pixel clear = At(4, 4);
+    EXPECT_PRED2(IsNear, (Pixel{clear[0], clear[1], clear[2], 255}), (Pixel{64, 46, 26, 255}));
     // Where baking found it in the shadow.
-    for (DrawRange& range : scene.worldStates[ground].buffer->drawRanges) {
+    for (DrawRange& range : water.drawRanges) {
         range.hookValue = 0;
     }
     DrawFrame(0);
     EXPECT_EQ(At(4, 4)[0], 0);
+    DrawFrame(0, true); // without shadows
+    EXPECT_EQ(At(4, 4), clear);
 }
