@@ -106,7 +106,7 @@ std::string MissingTextures(const SceneRecord& scene) {
 
 bool NeedsBaking(const SceneRecord& scene, const ProjectPlacement& placement) {
     return scene.superRender && !placement.bakedLight && !placement.options.merge &&
-           !scene.worldObjects.empty();
+           !(scene.worldObjects.empty() && scene.addedObjects.empty());
 }
 
 void BuildSceneShadows(SceneRecord& scene,

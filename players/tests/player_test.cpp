@@ -17,6 +17,7 @@
 #include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/secondary_scene.h"
+#include "engine/script/call.h"
 #include "engine/scriptapi/testing/tests/network_turn.h"
 #include "engine/session/game_run.h"
 #include "platform/files/files.h"
@@ -161,6 +162,29 @@ TEST_F(Players, TriggerWalksThroughTheTemplates) {
             EXPECT_NEAR(after[12], before[12], 0.01);
         }
     }
+}
+
+// As far as on a fast computer, in the same time.
+TEST_F(Players, SlowFramesTurnTheTemplatesAsFar) {
+    std::optional<std::string> script =
+        ReadTextFile(folders.program + "/script-templates/first-person-vr.txt");
+    ASSERT_TRUE(script);
+    std::string error;
+    ASSERT_TRUE(player->Start(SaveGame("turns.ovq", *std::move(script)), 64, 64, error)) << error;
+    GameRun& game = *player->session.game;
+    const auto turn = [&](int frameStep) {
+        const auto yaw = FindGlobalVariable(*game.scripts.programs[0], "yaw");
+        const float before = yaw->Floats()[0];
+        game.fixedFrameStep = static_cast<float>(frameStep);
+        headset.hands[1].stickX = 1;
+        EXPECT_TRUE(Play(60 / frameStep)) << player->error;
+        headset.hands[1].stickX = 0;
+        EXPECT_TRUE(Play(60 / frameStep)) << player->error;
+        return yaw->Floats()[0] - before;
+    };
+    const float fast = turn(1);
+    EXPECT_GT(fast, 1);
+    EXPECT_NEAR(turn(6) / fast, 1, 0.2);
 }
 
 // A beam begins at the hand that is drawn and goes where its fingers point. A hand whose controller

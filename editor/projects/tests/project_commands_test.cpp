@@ -341,6 +341,21 @@ TEST_F(ProjectOpeningTest, BakedLightIsSavedUntilAMergeEndsIt) {
     }
 }
 
+// A castle may be built of added objects alone.
+TEST_F(ProjectOpeningTest, LitProjectsOpenLitWithoutWorldObjects) {
+    const std::string path = JoinPath(cache.Path(), "castle.ovq");
+    Project project;
+    auto wall = std::make_unique<Object3D>();
+    CreateBoxMesh(*wall, 4, 3, 0.3f);
+    SetAllFaceTextures(*wall, noTexture);
+    AddAddedObject(*project.scene, std::move(wall));
+    project.scene->superRender = true;
+    std::string error;
+    ASSERT_TRUE(SaveProjectFile(project, path, {}, error)) << error;
+    ASSERT_TRUE(OpenProjectNow(program, path, error)) << error;
+    EXPECT_TRUE(Scene().superRender);
+}
+
 // A bank keeps the script of the project that it was made of, which may not compile here.
 TEST_F(ProjectOpeningTest, DroppedBankComesBeforeTheFirstProject) {
     setenv("QT_QPA_PLATFORM", "offscreen", 1);

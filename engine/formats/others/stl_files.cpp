@@ -4,6 +4,7 @@
 #include "engine/formats/model/model_axes.h"
 #include "engine/formats/model/model_text.h"
 #include "engine/formats/model/polygon_mesh.h"
+#include "engine/mesh/vertex_places.h"
 #include "platform/basics/text_scan.h"
 
 namespace {
@@ -93,16 +94,22 @@ ModelResult ReadStlFile(const ModelSource& source) {
 std::vector<uint8_t> WriteStlFile(const Object3D& object) {
     const Mat4 toFile = SystemToFile(FileAxes::ZUp);
     const std::string name = CleanModelTextLine(object.name);
+    // Nothing but equal numbers tells a printer which triangles hang together.
+    const std::vector<int> places = FindVertexPlaces(object);
     TextWriter text;
     text << "solid " << name << '\n';
     for (const ObjectFace& face : object.faces) {
+        if (places[face.n0] == places[face.n1] || places[face.n1] == places[face.n2] ||
+            places[face.n2] == places[face.n0]) {
+            continue;
+        }
         const auto [a, b, c] = FaceCorners(object, face);
         Vec3 normal = Cross(c - a, b - a);
         Vec3Normalize(normal);
         text << "\tfacet normal " << Transformed(normal, toFile) << "\n\t\touter loop\n";
         for (const int corner : FileCorners(face)) {
-            text << "\t\t\tvertex " << Transformed(Position(object.vertices[corner]), toFile)
-                 << '\n';
+            text << "\t\t\tvertex "
+                 << Transformed(Position(object.vertices[places[corner]]), toFile) << '\n';
         }
         text << "\t\tendloop\n\tendfacet\n";
     }

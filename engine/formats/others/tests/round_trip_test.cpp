@@ -1,5 +1,8 @@
 // What goes out comes back the same: in place, size, sides and maps.
 
+#include <set>
+#include <sstream>
+
 #include "engine/formats/model/tests/model_fixtures.h"
 #include "engine/formats/others/asc_files.h"
 #include "engine/formats/others/directx_files.h"
@@ -64,6 +67,28 @@ TEST(RoundTrip, SingleObjects) {
     ExpectSameModel(ReadStlFile(SourceOf(stl)).scene, scene, false);
     ReadEveryShortenedCopy(ply, ReadPlyFile);
     ReadEveryShortenedCopy(stl, ReadStlFile);
+}
+
+// A printer takes two triangles for joined only if their corners have the same numbers.
+TEST(RoundTrip, StlTrianglesMeetExactly) {
+    Object3D body = UnevenTetrahedron();
+    ObjectFace& face = body.faces[0];
+    const int seam = VertexCount(body);
+    for (const int corner : {face.n0, face.n1, face.n2}) {
+        ObjectVertex vertex = body.vertices[corner];
+        vertex.x += 2e-6f;
+        body.vertices.push_back(vertex);
+    }
+    SetFaceIndices(face, seam, seam + 1, seam + 2);
+    const std::vector<uint8_t> bytes = WriteStlFile(body);
+    std::istringstream text(std::string(bytes.begin(), bytes.end()));
+    std::set<std::string> places;
+    for (std::string line; std::getline(text, line);) {
+        if (line.find("vertex") != std::string::npos) {
+            places.insert(line);
+        }
+    }
+    EXPECT_EQ(places.size(), 4U);
 }
 
 TEST(RoundTrip, PointCloudWithItsObjFile) {
