@@ -99,8 +99,8 @@ std::unique_ptr<Object3D> JoinPieces(Object3D& object) {
         face.tag = group->second;
     }
     constexpr float samePlace = 1e-10f;
-    auto joined = MergeCoplanarFacesExactly(*WeldVerticesTwoMaps(object, samePlace),
-                                            static_cast<int>(tags.size()));
+    auto joined =
+        MergeCutFaces(*WeldVerticesTwoMaps(object, samePlace), static_cast<int>(tags.size()));
     for (ObjectFace& face : joined->faces) {
         face.tag = tags[face.tag];
     }

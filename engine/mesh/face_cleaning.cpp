@@ -179,6 +179,8 @@ struct RegionRules {
     float minimumDot = 0;     // between the normals of a region's first face and the others
     bool keepsArea = false;   // also of narrow faces and of tiny holes
     bool keepsBorder = false; // with keepsArea: all points on open edges stay
+    // Regions keep the points that others need, so that closed meshes stay closed.
+    bool sharesOutlines = true;
 };
 
 class RegionBuilder {
@@ -368,8 +370,10 @@ private:
                 AddOutline(region, outlines);
             }
         }
-        AddSingleFaces(outlines);
-        outlines.Simplify(rules.keepsArea ? RemovePointsOnEdges : SimplifyContour);
+        if (rules.sharesOutlines) {
+            AddSingleFaces(outlines);
+            outlines.Simplify(simplify);
+        }
 
         // Where a region keeps its faces, those around it have to take up its points again.
         for (bool isComplete = false; !isComplete;) {
@@ -448,12 +452,23 @@ private:
         ContourList contours;
         for (const Contour& contour : side.contours) {
             contours.push_back(outlines.Simplified(contour));
+            if (!rules.sharesOutlines) {
+                simplify(contours.back(), source.vertices, {});
+            }
         }
         if (contours == side.simplified) {
             return true;
         }
         side.simplified = std::move(contours);
         side.triangles.clear();
+        const int first = MembersOf(side.region)[0];
+        return TriangulateContours(source.vertices, side.simplified, source.faces[first].normal,
+                                   side.triangles) &&
+               !side.triangles.empty() && (!rules.sharesOutlines || TrianglesFillOutline(side)) &&
+               (!rules.keepsArea || TrianglesCoverRegion(side));
+    }
+
+    static bool TrianglesFillOutline(const Side& side) {
         int points = 0, outlinesWithArea = 0;
         for (const Contour& contour : side.simplified) {
             if (contour.size() > 2) {
@@ -461,12 +476,8 @@ private:
                 outlinesWithArea++;
             }
         }
-        const int first = MembersOf(side.region)[0];
-        return TriangulateContours(source.vertices, side.simplified, source.faces[first].normal,
-                                   side.triangles) &&
-               !side.triangles.empty() &&
-               static_cast<int>(side.triangles.size()) == points + 2 * outlinesWithArea - 4 &&
-               TrianglesKeepOutline(side) && (!rules.keepsArea || TrianglesCoverRegion(side));
+        return static_cast<int>(side.triangles.size()) == points + 2 * outlinesWithArea - 4 &&
+               TrianglesKeepOutline(side);
     }
 
     // Outlines that run back over themselves, or over others, can't be filled up to all their
@@ -562,6 +573,7 @@ private:
 
     const Object3D& source;
     RegionRules rules;
+    SimplifyOutline simplify = rules.keepsArea ? RemovePointsOnEdges : SimplifyContour;
     std::vector<FaceNeighbours> neighbours;
     std::vector<int> regionOf; // of each face; -1: none
     std::vector<int> members;  // the faces of all regions
@@ -634,6 +646,10 @@ std::unique_ptr<Object3D> MergeCoplanarFaces(const Object3D& source, int tagCoun
 std::unique_ptr<Object3D> MergeCoplanarFacesExactly(const Object3D& source, int tagCount,
                                                     bool keepsBorder) {
     return MergeCoplanar(source, tagCount, {.keepsArea = true, .keepsBorder = keepsBorder});
+}
+
+std::unique_ptr<Object3D> MergeCutFaces(const Object3D& source, int tagCount) {
+    return MergeCoplanar(source, tagCount, {.keepsArea = true, .sharesOutlines = false});
 }
 
 std::unique_ptr<Object3D> CleanFaces(const Object3D& source) {

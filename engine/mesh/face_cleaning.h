@@ -22,6 +22,9 @@ std::unique_ptr<Object3D> MergeCoplanarFaces(const Object3D& source, int tagCoun
 // stay as they are, for what is joined to them.
 std::unique_ptr<Object3D> MergeCoplanarFacesExactly(const Object3D& source, int tagCount,
                                                     bool keepsBorder = false);
+// As the second, for what is cut and merged over and over, as by shadows: regions also lose points
+// that only others on the same edge need, or the cuts would make the mesh ever finer.
+std::unique_ptr<Object3D> MergeCutFaces(const Object3D& source, int tagCount);
 
 // Cleans up after modelling steps: normals in a region agree to within 2.5 degrees, whatever the
 // tags of the faces. The result has none.

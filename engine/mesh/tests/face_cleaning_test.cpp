@@ -175,6 +175,19 @@ TEST(FaceCleaning, ClosedBodiesStayClosed) {
     }
 }
 
+// Of two fields side by side one is parted in the middle of their common edge.
+TEST(FaceCleaning, CutFacesTakeNoPointsOfOthers) {
+    Object3D grid = MakeFlatGrid(4);
+    for (ObjectFace& face : grid.faces) {
+        const auto [p0, p1, p2] = FaceCorners(grid, face);
+        const Vec3 middle = (p0 + p1 + p2) * (1.0f / 3);
+        face.tag = middle.x < 0 ? 0 : middle.z < 0 ? 1 : 2;
+    }
+    const auto result = MergeCutFaces(grid, 3);
+    EXPECT_EQ(FaceCount(*result), 3 * 2);
+    EXPECT_NEAR(Area(*result), 16, 1e-4);
+}
+
 // The flat top runs around a narrow face that leans, and whose tip looks like a spike of the top.
 TEST(FaceCleaning, NarrowFacesInFlatSidesKeepTheirTips) {
     std::vector<std::array<int, 3>> faces;
