@@ -31,10 +31,16 @@ bool CreateGreyNumbers(GreyNumbers& picture, int64_t width, int64_t height) {
 bool HeightsOfMap(const GreyNumbers& map, ImageBuffer& heights) {
     constexpr float darkShades = 16384; // no land is that high, and hardly a picture that dark
     float low = std::numeric_limits<float>::max(), high = std::numeric_limits<float>::lowest();
+    float mark = 0; // of places without a height; several such numbers are shades of 32 bits
     for (const float number : map.numbers) {
         if (IsHeight(number)) {
             low = std::min(low, number);
             high = std::max(high, number);
+        } else if (number > 0) {
+            if (mark != 0 && mark != number) {
+                return false;
+            }
+            mark = number;
         }
     }
     ImageBuffer picture;

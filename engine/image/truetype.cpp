@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <memory>
-#include <utility>
 #include <vector>
 
 #include "platform/basics/utf8.h"
@@ -62,7 +61,8 @@ void SmearToTheRight(Mask& mask) {
     }
 }
 
-// Numbers the parts of a letter that hang together, from 1 on. 0: no ink.
+// Numbers the parts of a letter that hang together, from 1 on. 0: no ink. The thin strokes of small
+// letters often hang together by the corners of their pixels alone.
 std::vector<int> NumberParts(const Mask& mask) {
     std::vector<int> parts(mask.pixels.size());
     std::vector<int> open;
@@ -76,12 +76,13 @@ std::vector<int> NumberParts(const Mask& mask) {
         while (!open.empty()) {
             const int x = open.back() % mask.width, y = open.back() / mask.width;
             open.pop_back();
-            for (const auto& [besideX, besideY] :
-                 {std::pair{x - 1, y}, {x + 1, y}, {x, y - 1}, {x, y + 1}}) {
-                const int place = besideY * mask.width + besideX;
-                if (mask.At(besideX, besideY) > inkThreshold && parts[place] == 0) {
-                    parts[place] = count;
-                    open.push_back(place);
+            for (int besideY = y - 1; besideY <= y + 1; besideY++) {
+                for (int besideX = x - 1; besideX <= x + 1; besideX++) {
+                    const int place = besideY * mask.width + besideX;
+                    if (mask.At(besideX, besideY) > inkThreshold && parts[place] == 0) {
+                        parts[place] = count;
+                        open.push_back(place);
+                    }
                 }
             }
         }

@@ -52,6 +52,8 @@ TEST(GreyNumbers, MapsInMetres) {
     ImageBuffer heights;
     EXPECT_FALSE(DecodeMap(ConvertPicture(land, "png", cases[0].options), heights)) << "shades";
     EXPECT_FALSE(DecodeMap(ConvertPicture(land, "tiff", "-depth 8"), heights)) << "bytes";
+    EXPECT_FALSE(DecodeMap(ConvertPicture(land, "tiff", "-colorspace gray -depth 32"), heights))
+        << "shades of 32 bits";
 }
 
 TEST(GreyNumbers, PlacesWithoutAHeightAreLow) {

@@ -12,8 +12,8 @@ namespace {
 
 using Rgba = std::array<uint8_t, 4>;
 
-std::vector<uint8_t> FontFile() {
-    return ReadWholeFile(FindSystemFont("dejavusans.TTF")).value_or(std::vector<uint8_t>());
+std::vector<uint8_t> FontFile(const char* name = "dejavusans.TTF") {
+    return ReadWholeFile(FindSystemFont(name)).value_or(std::vector<uint8_t>());
 }
 
 Rgba PixelAt(const ImageBuffer& picture, int x, int y) {
@@ -39,6 +39,22 @@ std::vector<int> Runs(const ImageBuffer& picture) {
         wasInked = isInked;
     }
     return runs;
+}
+
+// Of each character, in each row.
+std::map<int, std::map<int, int>> CountStrokes(const ImageBuffer& picture) {
+    int character = firstFontCharacter - 1;
+    std::map<int, std::map<int, int>> strokes;
+    for (int x = 1; x < picture.width; x++) {
+        const bool isStart = PixelAt(picture, x, 0)[3] != 0 && PixelAt(picture, x - 1, 0)[3] == 0;
+        character += isStart ? 1 : 0;
+        for (int y = 1; y < picture.height; y++) {
+            const bool isEdge =
+                PixelAt(picture, x, y)[3] > 100 && PixelAt(picture, x - 1, y)[3] <= 100;
+            strokes[character][y] += isEdge ? 1 : 0;
+        }
+    }
+    return strokes;
 }
 
 } // namespace
@@ -92,22 +108,23 @@ TEST(TrueType, BoldUmlautsKeepTwoDots) {
     const std::optional<ImageBuffer> picture =
         RasterizeTrueTypeFont(FontFile(), {.size = 48, .bold = 12});
     ASSERT_TRUE(picture);
-    int character = firstFontCharacter - 1;
-    std::map<int, std::map<int, int>> strokes; // of each character, in each row
-    for (int x = 1; x < picture->width; x++) {
-        const bool isStart = PixelAt(*picture, x, 0)[3] != 0 && PixelAt(*picture, x - 1, 0)[3] == 0;
-        character += isStart ? 1 : 0;
-        for (int y = 1; y < picture->height; y++) {
-            const bool isEdge =
-                PixelAt(*picture, x, y)[3] > 100 && PixelAt(*picture, x - 1, y)[3] <= 100;
-            strokes[character][y] += isEdge ? 1 : 0;
-        }
-    }
+    std::map<int, std::map<int, int>> strokes = CountStrokes(*picture);
     for (const int letter : {0xc4, 0xeb, 0xef, 0xfc}) {
         const auto highest =
             std::ranges::find_if(strokes[letter], [](const auto& row) { return row.second != 0; });
         ASSERT_NE(highest, strokes[letter].end()) << letter;
         EXPECT_EQ(highest->second, 2) << letter;
+    }
+}
+
+// The thin strokes of small letters hang together by the corners of their pixels.
+TEST(TrueType, SmallBoldLettersHaveNoNotches) {
+    const std::optional<ImageBuffer> picture =
+        RasterizeTrueTypeFont(FontFile("dejavuserif.ttf"), {.size = 12, .bold = 12});
+    ASSERT_TRUE(picture);
+    std::map<int, std::map<int, int>> strokes = CountStrokes(*picture);
+    for (const auto& [row, count] : strokes['f']) {
+        EXPECT_LE(count, 1) << row;
     }
 }
 
