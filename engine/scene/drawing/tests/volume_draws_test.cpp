@@ -117,3 +117,44 @@ TEST_F(VolumeDraws, EdgesOfThreeFaces) {
     CreateAddedVertexBufferDefault(scene, cube);
     EXPECT_EQ(CountShadowed(), plain);
 }
+
+// A wide ground without a floor, which a low lamp lights: depths can't tell it from its volume.
+TEST_F(VolumeDraws, FarOpenSurfacesLieInNoShadowOfTheirOwn) {
+    AddWorldCube(roomStatus, {0, 0, 0}, 3000);
+    SetLight(device, 0, {-880, -176, -88}, 1, 1, 1, 0.0001f, 100000);
+    Object3D& ground = *scene.addedObjects[cube];
+    std::erase_if(ground.faces, [](const ObjectFace& face) { return face.normal.y > -0.9f; });
+    ASSERT_EQ(FaceCount(ground), 2);
+    for (ObjectVertex& vertex : ground.vertices) {
+        SetPosition(vertex, {600 * vertex.x, vertex.y, 600 * vertex.z});
+    }
+    CreateAddedVertexBufferDefault(scene, cube);
+    CreateEdgeBuffers(scene, scene);
+    LookAt({0, -20, -150}, {0, 0, 0});
+    PrepareFrame();
+    const auto draw = [&](ShadowTest test) {
+        ClearTargetBlack(device);
+        ScenePass pass(state, scene);
+        PassLight lamp = LightOfScene(pass, 0);
+        pass.light = &lamp;
+        pass.purpose = DrawPurpose::Ambient;
+        SetPassStates(pass);
+        DrawSceneContents(pass, {.world = false});
+        if (test == ShadowTest::Stencil) {
+            pass.purpose = DrawPurpose::ShadowVolume;
+            SetPassStates(pass);
+            SetRenderState(device, renderShadowVolumes, shadowVolumesDepthFail);
+            EXPECT_TRUE(DrawAddedShadowVolume(pass, scene, cube, scene.addedStates[cube]));
+        }
+        lamp.shadowTest = test;
+        pass.purpose = DrawPurpose::Light;
+        SetPassStates(pass);
+        DrawSceneContents(pass, {.world = false});
+        ImageBuffer picture;
+        EXPECT_TRUE(ReadBackBuffer(device, picture));
+        return picture.pixels;
+    };
+    const auto lit = draw(ShadowTest::None);
+    EXPECT_GT(lit[4 * (40 * 64 + 32)], 100);
+    EXPECT_EQ(draw(ShadowTest::Stencil), lit);
+}
