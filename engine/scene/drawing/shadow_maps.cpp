@@ -141,7 +141,7 @@ void NoteCaster(ScenePass& pass, VertexBuffer& given, const VertexBuffer* effect
 
 Mat4 PlaceOfCaster(const ScenePass& pass, const Object3D& mesh, const SceneObjectState& object,
                    const Mat4& world) {
-    constexpr float shallow = 0.5f, flattest = 0.01f, lowestSun = 0.2f;
+    constexpr float shallow = 0.5f, deepestWater = 100, flattest = 0.01f, lowestSun = 0.2f;
     if (pass.purpose != DrawPurpose::ShadowMap || pass.light->kind != LightKind::Daylight ||
         object.buffer == nullptr || !IsSeenThrough(pass.device, *object.buffer)) {
         return world;
@@ -154,7 +154,8 @@ Mat4 PlaceOfCaster(const ScenePass& pass, const Object3D& mesh, const SceneObjec
     }
     // Along the rays, so that the shadow stays where it is.
     const Vec3& ray = pass.light->direction;
-    const Vec3 way = ray * (shallow / std::max(std::abs(ray.y), lowestSun));
+    const float depth = mesh.planeCount > 0 ? deepestWater : shallow;
+    const Vec3 way = ray * (depth / std::max(std::abs(ray.y), lowestSun));
     Mat4 place = world;
     place[12] += way.x;
     place[13] += way.y;

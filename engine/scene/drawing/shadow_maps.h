@@ -54,7 +54,7 @@ struct CasterNotes {
 
 // Where casters stand for the pass, which may be any: in maps of the sun, level sheets that one
 // sees through, such as ponds, lie deeper. They throw no shadow onto the ground just below them,
-// where the map's steps would draw stripes.
+// where the map's steps would draw stripes, and water that mirrors throws none onto its bed.
 Mat4 PlaceOfCaster(const ScenePass& pass, const Object3D& mesh, const SceneObjectState& object,
                    const Mat4& world);
 

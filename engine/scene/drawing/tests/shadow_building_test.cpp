@@ -143,7 +143,14 @@ TEST_F(ShadowBuilding, PondsOnlyDarkenDeepGround) {
     buffer = CreateVertexBufferFromObject(device, mesh, buffer->flags);
     scene.lightDirection = {0.70710678f, 0.70710678f, 0};
     scene.lightColor = {0, 1, 0};
-    for (const auto& [height, isLit] : {std::pair(0.1f, true), {0.3f, true}, {2.0f, false}}) {
+    struct Case {
+        float height;
+        int planes; // one: it mirrors
+        bool isLit;
+    };
+    for (const auto& [height, planes, isLit] :
+         {Case{0.1f, 0, true}, {0.3f, 0, true}, {2, 0, false}, {2, 1, true}}) {
+        mesh.planeCount = planes;
         mesh.y = -height;
         mesh.changed = true;
         PrepareFrame();
@@ -153,7 +160,7 @@ TEST_F(ShadowBuilding, PondsOnlyDarkenDeepGround) {
         PassLight sun = DaylightOfScene(pass);
         DrawWith(pass, sun);
         const int middleOfShadow = 32 + static_cast<int>(4 * height);
-        EXPECT_EQ(At(middleOfShadow + 3, 32)[1] > 60, isLit) << height;
+        EXPECT_EQ(At(middleOfShadow + 3, 32)[1] > 60, isLit) << height << planes;
     }
 }
 
