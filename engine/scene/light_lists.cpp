@@ -24,14 +24,16 @@ struct LightCandidate {
     int light;
     int rank; // the lowest first
     // Out of doors there are no walls: the nearest lamps come first, whichever object they are at.
+    // All that stand over the object, such as a ground, count as equally near.
     bool isInOpen = false;
+    float aside = 0; // from the object's box, seen from above
     bool isBeyondReach = false;
     float distance = 0; // from the object's box
 
     bool IsBefore(const LightCandidate& other) const {
         const auto order = [](const LightCandidate& candidate) {
             return std::tuple(candidate.isBeyondReach, candidate.isInOpen ? 0 : candidate.rank,
-                              candidate.distance, candidate.rank);
+                              candidate.aside, candidate.rank, candidate.distance);
         };
         return order(*this) < order(other);
     }
@@ -160,6 +162,10 @@ void ComputeWorldLightLists(SceneRecord& scene) {
             }
             // There, lamps light all that stands in their reach, too.
             candidate.isInOpen = isLampOutside && object.status == exteriorStatus;
+            if (candidate.isInOpen) {
+                const Vec3 below = {lamp.position.x, object.calcBox[2], lamp.position.z};
+                candidate.aside = DistanceToBox(below, object.calcBox);
+            }
             if (!reached[i] && (!candidate.isInOpen || candidate.isBeyondReach)) {
                 continue;
             }
