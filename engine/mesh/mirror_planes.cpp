@@ -1,6 +1,8 @@
 #include "engine/mesh/mirror_planes.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
 
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
@@ -13,6 +15,38 @@ bool MirrorsInPlane(const Object3D& object, const Vec4& plane) {
                    return std::abs(PlaneDistance(plane, Transformed(p, placement))) <= tolerance;
                });
     });
+}
+
+bool MirrorsAlongOwnPlane(const Object3D& object) {
+    constexpr int enoughFaces = 200;
+    constexpr float leastCosine = 0.9f; // water may have waves
+    constexpr float leastShare = 0.25f; // and sides
+    const Mat4 placement = StandingPlacement(object);
+    std::array<float, maximumObjectPlanes> along = {};
+    float whole = 0;
+    int count = 0;
+    for (const ObjectFace& face : object.faces) {
+        if (face.ref == 0) {
+            continue;
+        }
+        const auto corners = FaceCorners(object, face);
+        const Vec3 first = Transformed(corners[0], placement);
+        Vec3 area;
+        Vec3Cross(area, Transformed(corners[1], placement) - first,
+                  Transformed(corners[2], placement) - first);
+        const float size = Vec3Length(area);
+        whole += size;
+        for (int i = 0; i < object.planeCount; i++) {
+            const Vec4& plane = object.planes[i];
+            const Vec3 normal = {plane.x, plane.y, plane.z};
+            const float across = std::abs(Vec3Dot(area, normal));
+            along[i] += across > leastCosine * size * Vec3Length(normal) ? size : 0;
+        }
+        if (++count == enoughFaces) {
+            break;
+        }
+    }
+    return std::ranges::any_of(along, [&](float part) { return part > leastShare * whole; });
 }
 
 Vec4 MovedPlane(const Vec4& plane, const Mat4& motion) {

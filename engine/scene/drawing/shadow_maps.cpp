@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstring>
 
+#include "engine/mesh/mirror_planes.h"
 #include "engine/render/drawing.h"
 
 namespace {
@@ -154,7 +155,7 @@ Mat4 PlaceOfCaster(const ScenePass& pass, const Object3D& mesh, const SceneObjec
     }
     // Along the rays, so that the shadow stays where it is.
     const Vec3& ray = pass.light->direction;
-    const float depth = mesh.planeCount > 0 ? deepestWater : shallow;
+    const float depth = MirrorsAlongOwnPlane(mesh) ? deepestWater : shallow;
     const Vec3 way = ray * (depth / std::max(std::abs(ray.y), lowestSun));
     Mat4 place = world;
     place[12] += way.x;

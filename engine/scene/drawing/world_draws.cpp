@@ -1,5 +1,6 @@
 #include "engine/scene/drawing/world_draws.h"
 
+#include "engine/mesh/mirror_planes.h"
 #include "engine/render/drawing.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/scene/drawing/object_visibility.h"
@@ -267,6 +268,7 @@ bool DrawWorldObject(ScenePass& pass, SceneRecord& scene, int object) {
 bool IsWaterSurface(const SceneRecord& scene, int object) {
     const Object3D& mesh = *scene.worldObjects[object];
     const VertexBuffer* buffer = scene.worldStates[object].buffer.get();
+    const bool isSwappedOut = mesh.faces.empty();
     return mesh.status == exteriorStatus && mesh.planeCount > 0 && buffer != nullptr &&
-           buffer->hasTransparentRanges;
+           buffer->hasTransparentRanges && (isSwappedOut || MirrorsAlongOwnPlane(mesh));
 }

@@ -10,6 +10,6 @@
 // Returns whether something was drawn.
 bool DrawWorldObject(ScenePass& pass, SceneRecord& scene, int object);
 
-// Objects outside that have a plane and transparent faces, which show the reflection in it. What
-// stands in the water has its plane, too, but is opaque.
+// Objects outside with transparent faces that show the reflection in their plane. What stands in
+// the water has its plane, too, but few faces along it.
 bool IsWaterSurface(const SceneRecord& scene, int object);

@@ -151,6 +151,7 @@ TEST_F(ShadowBuilding, PondsOnlyDarkenDeepGround) {
     for (const auto& [height, planes, isLit] :
          {Case{0.1f, 0, true}, {0.3f, 0, true}, {2, 0, false}, {2, 1, true}}) {
         mesh.planeCount = planes;
+        mesh.planes[0] = {0, 1, 0, height};
         mesh.y = -height;
         mesh.changed = true;
         PrepareFrame();

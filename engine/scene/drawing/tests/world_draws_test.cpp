@@ -175,18 +175,33 @@ TEST_F(WorldDraws, Water) {
     }
 
     // What stands in the water has its plane, too, but looks as without it.
-    DrawFrame(3);
-    const Pixel asGround = At(4, 4);
-    scene.reflectionMode = false;
-    DrawFrame(3);
-    EXPECT_EQ(At(4, 4), asGround);
-    scene.reflectionMode = true;
-
+    Object3D& mesh = *scene.worldObjects[ground];
     VertexBuffer& water = *scene.worldStates[ground].buffer;
-    water.hasTransparentRanges = true;
-    for (DrawRange& range : water.drawRanges) {
-        range.blendGroup = 1;
+    mesh.planes[0] = {0, 1, 0, 0};
+    const auto mirrorFaces = [&](bool level) {
+        for (ObjectFace& face : mesh.faces) {
+            const auto corners = FaceCorners(mesh, face);
+            const bool isLevel = corners[0].y == corners[1].y && corners[0].y == corners[2].y;
+            face.ref = isLevel == level ? 1 : 0;
+        }
+    };
+    for (const bool isGlass : {false, true}) {
+        if (isGlass) {
+            mirrorFaces(false);
+            water.hasTransparentRanges = true;
+            for (DrawRange& range : water.drawRanges) {
+                range.blendGroup = 1;
+            }
+        }
+        DrawFrame(3);
+        const Pixel seen = At(4, 4);
+        scene.reflectionMode = false;
+        DrawFrame(3);
+        EXPECT_EQ(At(4, 4), seen) << isGlass;
+        scene.reflectionMode = true;
     }
+
+    mirrorFaces(true);
     for (const int method : {0, 1, 2, 3}) {
         for (const bool inAmbient : {false, true}) {
             DrawFrame(method, inAmbient);
