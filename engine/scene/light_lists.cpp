@@ -23,13 +23,17 @@ constexpr int roomLightCount = 3; // that objects take from their room
 struct LightCandidate {
     int light;
     int rank; // the lowest first
-    // Out of doors, where the rank of most lamps is the same.
+    // Out of doors there are no walls: the nearest lamps come first, whichever object they are at.
+    bool isInOpen = false;
     bool isBeyondReach = false;
     float distance = 0; // from the object's box
 
     bool IsBefore(const LightCandidate& other) const {
-        return std::tie(isBeyondReach, rank, distance) <
-               std::tie(other.isBeyondReach, other.rank, other.distance);
+        const auto order = [](const LightCandidate& candidate) {
+            return std::tuple(candidate.isBeyondReach, candidate.isInOpen ? 0 : candidate.rank,
+                              candidate.distance, candidate.rank);
+        };
+        return order(*this) < order(other);
     }
 };
 using LightCandidates = std::vector<LightCandidate>;
@@ -154,9 +158,9 @@ void ComputeWorldLightLists(SceneRecord& scene) {
                 candidate.distance = DistanceToBox(lamp.position, object.calcBox);
                 candidate.isBeyondReach = !(candidate.distance < lamp.range);
             }
-            // Out of doors there are no walls: lamps light all that stands in their reach, too.
-            const bool isInOpen = isLampOutside && object.status == exteriorStatus;
-            if (!reached[i] && (!isInOpen || candidate.isBeyondReach)) {
+            // There, lamps light all that stands in their reach, too.
+            candidate.isInOpen = isLampOutside && object.status == exteriorStatus;
+            if (!reached[i] && (!candidate.isInOpen || candidate.isBeyondReach)) {
                 continue;
             }
             if (linked[i]) {

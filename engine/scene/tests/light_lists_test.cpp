@@ -134,7 +134,7 @@ TEST(LightListsOutside, LampsReachWhatStandsAroundThem) {
 }
 
 // The last lamp of many hangs on a post beside the house, the others over the far end of the
-// ground.
+// ground. Two more have the house as their nearest object, but are further away.
 TEST(LightListsOutside, TheNearestLampsCome) {
     constexpr int lamps = 20;
     RenderDevice device;
@@ -148,6 +148,9 @@ TEST(LightListsOutside, TheNearestLampsCome) {
     for (int i = 0; i < lamps; i++) {
         const Vec3 place = i == lamps - 1 ? Vec3{34, -5, 0} : Vec3{-20, -5, static_cast<float>(i)};
         SetLight(device, scene.lightCount++, place, 1, 1, 1, 0.4f, 12);
+    }
+    for (const float z : {0.0f, 1.0f}) {
+        SetLight(device, scene.lightCount++, {22, -5, z}, 1, 1, 1, 0.4f, 12);
     }
     ComputeObjectBounds(scene);
     ComputeLightLists(scene);
