@@ -90,9 +90,9 @@ void FitScene(EditorProgram& program, const CommandCall&) {
         return;
     }
     const PositionBox box = FindPositionBox(corners);
-    EditorCamera& camera = CurrentEditor(program).camera;
+    const EditorCamera& camera = CurrentEditor(program).camera;
     const Vec3 middle = (box.min + box.max) * 0.5f;
-    camera.cameraFocusOffset += middle - camera.cameraTarget;
+    LookBeside(program, camera.cameraFocusOffset + middle - camera.cameraTarget);
     float reach = 0;
     for (const auto& [centre, radius] : balls) {
         reach = std::max(reach, Vec3Length(centre - middle) + radius);

@@ -127,6 +127,7 @@ void Advance(EditorProgram& program) {
     UpdateObjectList(program);
     if (!InAnyMode(program, Mode::Locked)) {
         KeepObjectCurrent(program);
+        LookAtNewCurrentObject(program);
         ApplyMapKeyTool(program);
         if (!IsBakedLightWaiting(program)) {
             SyncSceneObjectsAfterEdit(program);

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "editor/state/editor_program.h"
+#include "engine/edit/core/targets.h"
 #include "engine/game/game_camera.h"
 #include "engine/game/run_shares.h"
 #include "engine/mesh/transforms.h"
@@ -13,8 +14,16 @@
 
 namespace {
 
-Vec3 OffsetOfBall(SceneRecord& scene, ObjectRef object, const ShownBall& ball) {
-    return ball.centre - StandingPosition(ObjectOf(scene, object));
+// A tab's share: where "Fit Object" and its like have turned the view.
+struct ChosenView {
+    Vec3 focusOffset;
+    ObjectId object = 0; // the current one at that time; 0: none
+};
+
+ObjectId IdOfCurrentObject(EditorProgram& program) {
+    const SceneRecord& scene = CurrentScene(program);
+    const std::optional<ObjectRef> object = CurrentObject(scene);
+    return object ? StateOf(scene, *object).id : 0;
 }
 
 } // namespace
@@ -47,14 +56,21 @@ void UpdateFrameCamera(EditorProgram& program) {
 float LookAtShown(EditorProgram& program, ObjectRef object) {
     SceneRecord& scene = CurrentScene(program);
     const ShownBall ball = BallAroundShown(scene, object);
-    CurrentEditor(program).camera.cameraFocusOffset = OffsetOfBall(scene, object, ball);
+    LookBeside(program, ball.centre - StandingPosition(ObjectOf(scene, object)));
     return ball.radius;
 }
 
-void LookAwayFromShown(EditorProgram& program, ObjectRef object) {
-    SceneRecord& scene = CurrentScene(program);
-    Vec3& offset = CurrentEditor(program).camera.cameraFocusOffset;
-    if (offset != Vec3() && offset == OffsetOfBall(scene, object, BallAroundShown(scene, object))) {
-        offset = {};
+void LookBeside(EditorProgram& program, const Vec3& offset) {
+    EditorState& editor = CurrentEditor(program);
+    editor.camera.cameraFocusOffset = offset;
+    editor.shares.Get<ChosenView>() = {offset, IdOfCurrentObject(program)};
+}
+
+void LookAtNewCurrentObject(EditorProgram& program) {
+    EditorState& editor = CurrentEditor(program);
+    const ChosenView& chosen = editor.shares.Get<ChosenView>();
+    if (chosen.object != IdOfCurrentObject(program) &&
+        chosen.focusOffset == editor.camera.cameraFocusOffset) {
+        editor.camera.cameraFocusOffset = {};
     }
 }

@@ -3,6 +3,7 @@
 // Moves the eye of the 3D view. It stands on a sphere around the current object, unless a game's
 // script says otherwise. The results are in the tab's EditorCamera and in its main scene.
 
+#include "engine/math/vectors.h"
 #include "engine/scene/object_ref.h"
 
 struct EditorProgram;
@@ -19,6 +20,8 @@ void UpdateFrameCamera(EditorProgram& program);
 // Turns the view to what is seen of the object, whose origin may lie far away, and returns how far
 // that reaches.
 float LookAtShown(EditorProgram& program, ObjectRef object);
-// Before another object becomes the current one: the view goes to its origin, unless the user has
-// moved it.
-void LookAwayFromShown(EditorProgram& program, ObjectRef object);
+// The same with a point that lies so far from the current object.
+void LookBeside(EditorProgram& program, const Vec3& offset);
+// Once in a frame: when another object has become the current one, the view goes to its origin,
+// unless the user has moved it meanwhile.
+void LookAtNewCurrentObject(EditorProgram& program);

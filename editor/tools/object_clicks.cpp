@@ -173,10 +173,7 @@ void ChooseObject(EditorProgram& program, ObjectRef object) {
         ClearObjectMarks(scene);
         scene.multiSelectMode = false;
     }
-    if (const std::optional<ObjectRef> former = CurrentObject(scene); former != object) {
-        if (former) {
-            LookAwayFromShown(program, *former);
-        }
+    if (CurrentObject(scene) != object) {
         ViewportState& view = ViewOf(program);
         view.previousBoneId = std::exchange(view.selectedBoneId, -1);
     }

@@ -142,7 +142,7 @@ void ReadNumbers(const uint8_t* bytes, std::span<float> numbers) {
 NumberReader ReaderOfNumbers(int format, int bits) {
     switch (format) {
         case SAMPLEFORMAT_IEEEFP:
-            return bits == 32 ? ReadNumbers<float> : nullptr;
+            return bits == 32 ? ReadNumbers<float> : bits == 64 ? ReadNumbers<double> : nullptr;
         case SAMPLEFORMAT_INT:
             return bits == 16 ? ReadNumbers<int16_t> : bits == 32 ? ReadNumbers<int32_t> : nullptr;
         case SAMPLEFORMAT_UINT:

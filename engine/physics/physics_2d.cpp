@@ -135,6 +135,7 @@ void Free2DPhysics(Physics2DWorld& world) {
     world.dynamicBodies.clear();
     world.staticBodies.clear();
     world.contacts.clear();
+    world.longestSubStep = 0;
     world.neighbours = nullptr;
     world.solver = nullptr;
 }

@@ -102,6 +102,7 @@ struct Physics2DWorld {
 
     std::vector<Contact2D> contacts;          // of the last sub-step, by their bodies
     float subStep = 0;                        // how long it was
+    float longestSubStep = 0;                 // of the last steps; older ones count ever less
     std::shared_ptr<Neighbours2D> neighbours; // as the last step left them, or null
     std::shared_ptr<Solver2D> solver;         // keeps its memory from step to step; null at first
 };

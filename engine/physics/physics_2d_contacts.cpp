@@ -86,8 +86,19 @@ struct CornerTest {
     bool touched;
 };
 
+Vec2 MiddleOf(const Body2D& body) {
+    return (body.worldMin + body.worldMax) * 0.5f;
+}
+
+// These segments meet at the bottom of a hollow, or on flat ground, and the body is before them.
+bool IsInHollow(const Body2D& body, const Segment2D& first, const Segment2D& second) {
+    constexpr float nearlyFlat = -1e-3f;
+    return Vec2Dot(first.normal, DirectionOf(second)) > nearlyFlat &&
+           HeightAbove(first, MiddleOf(body)) > 0 && HeightAbove(second, MiddleOf(body)) > 0;
+}
+
 // Contacts with all surfaces before the corner, as in the corner of a room, and with the one that
-// it came through: that which it is least behind.
+// it came through: that which it is least behind. At the bottom of a hollow it came through two.
 void CollideCorner(const CornerTest& test, const Corner& corner, std::vector<Contact2D>& contacts) {
     const auto add = [&](const Segment2D& surface, float gap) {
         if (test.ofSecond) {
@@ -110,8 +121,7 @@ void CollideCorner(const CornerTest& test, const Corner& corner, std::vector<Con
         const float rounding = 1e-4f * segment.length;
         const bool isBeside = along >= -rounding && along <= segment.length + rounding;
         if (!(above <= test.reach) || above <= gap ||
-            (!isBeside &&
-             !(above > -little && IsBehindHollow(test.ofSegments, segment, corner.point)))) {
+            (!isBeside && !IsBehindHollow(test.ofSegments, segment, corner.point))) {
             continue;
         }
         const bool isBefore = above >= 0;
@@ -142,6 +152,18 @@ void CollideCorner(const CornerTest& test, const Corner& corner, std::vector<Con
         }
     }
     add(*behind, gap);
+    for (const int number : {behind->before, behind->after}) {
+        if (number < 0) {
+            continue;
+        }
+        const Segment2D& next = test.ofSegments.segments[number];
+        const float above = HeightAbove(next, corner.point);
+        const bool isHollow = number == behind->before ? IsInHollow(test.ofCorners, next, *behind)
+                                                       : IsInHollow(test.ofCorners, *behind, next);
+        if (above < 0 && isHollow && IsOutermost(corner, next.normal, 0)) {
+            add(next, above);
+        }
+    }
 }
 
 void CollideCorners(const CornerTest& test, SegmentRange2D near, std::vector<Contact2D>& contacts) {
@@ -149,9 +171,13 @@ void CollideCorners(const CornerTest& test, SegmentRange2D near, std::vector<Con
     for (int i = near.first; i < near.end; i++) {
         const Segment2D& segment = segments[i];
         const Vec2 along = DirectionOf(segment);
-        const Vec2 before =
-            segment.before >= 0 ? DirectionOf(segments[segment.before]) * -1 : Vec2{};
-        CollideCorner(test, {segment.world2, before, along}, contacts);
+        const Segment2D* const before = segment.before >= 0 ? &segments[segment.before] : nullptr;
+        // What is in a hollow touches its bottom with its own corners.
+        if (before == nullptr || test.ofSegments.kind == BodyKind2D::Static ||
+            !IsInHollow(test.ofSegments, *before, segment)) {
+            const Vec2 toBefore = before != nullptr ? DirectionOf(*before) * -1 : Vec2{};
+            CollideCorner(test, {segment.world2, toBefore, along}, contacts);
+        }
         if (segment.after < 0) {
             CollideCorner(test, {segment.world1, along * -1, {}}, contacts);
         }

@@ -264,10 +264,10 @@ Vec2 SpeedOfGap(const Solver2D& solver, const JointConstraint2D& constraint) {
            PointVelocity(solver.movers[constraint.b], constraint.armB);
 }
 
-// The anchors come together.
+// The anchors come together, in short sub-steps no faster than in long ones: what is left of that
+// speed would carry them far in the next long one.
 void SolvePoint(Solver2D& solver, const JointConstraint2D& constraint, bool isSoft) {
-    constexpr Softness soft = MakeSoftness(1.6f, 2), firm = {0, 1, 0};
-    const Softness& softness = isSoft ? soft : firm;
+    const Softness softness = isSoft ? MakeSoftness(1.6f * solver.shortness, 2) : Softness{0, 1, 0};
     const Mover2D &a = solver.movers[constraint.a], &b = solver.movers[constraint.b];
     const Vec2 rA = constraint.armA, rB = constraint.armB;
     const float masses = a.inverseMass + b.inverseMass;

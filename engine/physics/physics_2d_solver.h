@@ -42,7 +42,8 @@ struct JointConstraint2D {
 
 struct Solver2D {
     float subStep = 0;
-    float share = 0; // of the step that has passed at the sub-step's start
+    float shortness = 1; // the sub-step's share of the longest one of late
+    float share = 0;     // of the step that has passed at the sub-step's start
     float stepTime = 0;
     std::vector<Mover2D> movers; // dynamic bodies by their slots, and one for all that stands firm
     std::vector<ContactConstraint2D> contacts; // as those of the world

@@ -48,6 +48,9 @@ std::pair<int, int> OrderOf(const Contact2D& contact) {
 }
 
 bool HaveTouched(const Physics2DWorld& world, const Body2D& a, const Body2D& b) {
+    if (a.shape == BodyShape2D::Ball || b.shape == BodyShape2D::Ball || (a.closed && b.closed)) {
+        return false; // Collide2D doesn't ask
+    }
     const auto contacts = std::ranges::equal_range(
         world.contacts, OrderOf({.a = a.index, .b = b.index}), {}, OrderOf);
     return std::ranges::any_of(contacts, &Contact2D::touches);
@@ -213,6 +216,8 @@ void Process2DPhysics(Physics2DWorld& world, float dt) {
     const SubSteps subSteps(world.iterations);
     world.solver->stepTime = dt;
     world.solver->subStep = dt / static_cast<float>(subSteps.count);
+    world.longestSubStep = std::max(world.solver->subStep, 0.8f * world.longestSubStep);
+    world.solver->shortness = world.solver->subStep / world.longestSubStep;
     constexpr int mostWithSameContacts = 5;
     for (int i = 0; i < subSteps.count; i += mostWithSameContacts) {
         RunSubSteps(world, joined, subSteps, i, std::min(i + mostWithSameContacts, subSteps.count));

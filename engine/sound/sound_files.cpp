@@ -104,7 +104,10 @@ SoundSlot* PlaceSound(SoundSlots& slots, const std::optional<DecodedSound>& soun
     SoundSlot* slot = CreateSoundFromSamples(slots, ResampleTo44100(sound->samples, sound->rate));
     if (slot == nullptr) {
         reason = "finds no room among the " + std::to_string(maxSoundSlots) + " sounds";
+        return nullptr;
     }
+    // So many were interpolated behind the file's last one.
+    slot->seamLength = (slot->samples.size() - 1) / sound->samples.size();
     return slot;
 }
 

@@ -35,8 +35,11 @@ SoundCursor MixSound(const SoundSlot& slot, SoundCursor cursor, std::span<float>
     const int pan = slot.pan;
     const float left = gain * GainOf(std::min(0, -pan));
     const float right = gain * GainOf(std::min(0, pan));
+    const size_t end = slot.samples.size() - (cursor.looping != 0 ? 0 : slot.seamLength);
     while (cursor.playing != 0 && frames.size() >= 2) {
-        const size_t count = std::min(frames.size() / 2, slot.samples.size() - cursor.position);
+        // A loop that is played once from now on can stand in its seam.
+        const size_t count =
+            std::min(frames.size() / 2, end - std::min<size_t>(cursor.position, end));
         const int16_t* samples = &slot.samples[cursor.position];
         for (size_t i = 0; i < count; i++) {
             frames[2 * i] += samples[i] * left;
@@ -44,7 +47,7 @@ SoundCursor MixSound(const SoundSlot& slot, SoundCursor cursor, std::span<float>
         }
         frames = frames.subspan(2 * count);
         cursor.position += static_cast<uint32_t>(count);
-        if (cursor.position == slot.samples.size()) {
+        if (cursor.position >= end) {
             cursor.position = 0;
             cursor.playing = cursor.looping;
         }
@@ -63,6 +66,7 @@ SoundSlot* CreateSoundBuffer(SoundSlots& slots, int64_t byteCount) {
     }
     slot->index = static_cast<int>(slot - slots.soundSlots.begin());
     slot->samples.assign(static_cast<size_t>(sampleCount), 0);
+    slot->seamLength = 0;
     slot->volume = 0;
     slot->pan = 0;
     return &*slot;

@@ -22,6 +22,7 @@ struct alignas(8) SoundCursor {
 struct SoundSlot {
     int index = -1;               // its place in the table; -1: the slot is free
     std::vector<int16_t> samples; // one channel; the output reads them only while they play
+    size_t seamLength = 0;        // the last samples, which lead to the first: only loops play them
     std::atomic<SoundCursor> cursor;
     std::atomic<int> volume = 0; // hundredths of a decibel, from -10000 (silence) to 0
     std::atomic<int> pan = 0;    // by as much the other side is weakened; negative: to the left

@@ -499,7 +499,7 @@ QRectF PictureView::ImageArea() const {
 
 QPoint PictureView::PixelAt(const QPointF& position) const {
     const QRectF area = ImageArea();
-    if (area.isEmpty()) {
+    if (image.isNull() || area.isEmpty()) {
         return {};
     }
     const double x = (position.x() - area.x()) / area.width() * image.width();

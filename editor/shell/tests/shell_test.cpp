@@ -313,6 +313,19 @@ TEST_F(Shell, ExtrudedFacesAreLeftAsTheyWereChosen) {
     EXPECT_TRUE(Scene().faceSelectMode);
 }
 
+TEST_F(Shell, TheViewOfTheWholeSceneEndsWithAnotherObject) {
+    MakeCurrent(Scene(), Sample::ball);
+    Frame();
+    RunCommand(615);
+    Frame();
+    const Vec3& offset = CurrentEditor(program).camera.cameraFocusOffset;
+    EXPECT_NE(offset, Vec3());
+    Type({Key::Tab});
+    Frame();
+    EXPECT_NE(CurrentObject(Scene()), Sample::ball);
+    EXPECT_EQ(offset, Vec3());
+}
+
 TEST_F(Shell, AQuickKeyLastsOneFrame) {
     Type({Key::Right});
     Frame();

@@ -37,6 +37,7 @@ TEST(GreyNumbers, MapsInMetres) {
         {"tiff",
          "-colorspace gray -depth 32 -compress Zip -define quantum:format=floating-point "
          "-define tiff:tile-geometry=16x16"},
+        {"tiff", "-colorspace gray -depth 64 -compress Zip -define quantum:format=floating-point"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.options);

@@ -113,7 +113,7 @@ TEST(Contacts2D, LinesHoldWhatIsInFront) {
     }
 }
 
-// There the corner is beyond the ends of both slopes.
+// There the corner is beyond the ends of both slopes, and each holds it.
 TEST(Contacts2D, CornersStayInHollows) {
     Physics2DWorld world;
     Body2D &box = AddDynamicBody2D(world), &hollow = AddStaticBody2D(world);
@@ -122,5 +122,5 @@ TEST(Contacts2D, CornersStayInHollows) {
     Add2DSegment(hollow, 0, 0, -20, 10);
     box.angle = std::numbers::pi_v<float> / 4;
     box.position.y = 0.7f; // its lowest corner is at -0.007
-    EXPECT_EQ(ContactsOf(box, hollow).size(), 1u);
+    EXPECT_EQ(ContactsOf(box, hollow).size(), 2u);
 }

@@ -130,6 +130,38 @@ TEST(Piles2D, PlanksStayInRooms) {
     }
 }
 
+// Steep hollows, in which crates get stuck.
+TEST(Piles2D, CratesStayOnHills) {
+    for (uint32_t variant = 0; variant < 20; variant++) {
+        std::mt19937 random(variant);
+        const auto within = [&](float from, float to) {
+            return from + (to - from) * static_cast<float>(random() % 1000) / 1000;
+        };
+        Physics2DWorld world;
+        world.gravity = 10;
+        world.iterations = 8;
+        Body2D& ground = AddStaticBody2D(world);
+        float height = 20;
+        for (int i = 10; i > -10; i--) {
+            const float next = i == -9 ? 20 : within(0, 2);
+            const auto x = static_cast<float>(i);
+            Add2DSegment(ground, x, height, x - 1, next);
+            height = next;
+        }
+        for (int i = 0; i < 10; i++) {
+            AddCrate(world, {within(-7, 7), 3 + 2 * static_cast<float>(i)},
+                     {within(0.1f, 0.8f), within(0.1f, 0.8f)});
+            world.dynamicBodies[i]->angle = within(0, 6);
+        }
+        for (int i = 0; i < 600; i++) {
+            Process2DPhysics(world, 0.05f);
+        }
+        for (const std::unique_ptr<Body2D>& body : world.dynamicBodies) {
+            EXPECT_GT(body->position.y, 0) << variant;
+        }
+    }
+}
+
 // Joints and pivots bend, and hold a load.
 TEST(Piles2D, RopesHangAndBridgesCarry) {
     for (const auto add : {AddJoint2D, AddPivot2D}) {
@@ -183,9 +215,10 @@ TEST(Piles2D, WeightsOnSpringsSwingOut) {
     }
 }
 
-// Their arms are long, so that each push of a joint turns them more than it moves them.
+// Their arms are long, so that each push of a joint turns them more than it moves them. Every other
+// time the frames are uneven.
 TEST(Piles2D, LinkagesStayTogether) {
-    for (uint32_t variant = 0; variant < 20; variant++) {
+    for (uint32_t variant = 0; variant < 40; variant++) {
         std::mt19937 random(variant);
         const auto within = [&](uint32_t count) { return static_cast<int>(random() % count); };
         Physics2DWorld world;
@@ -209,7 +242,7 @@ TEST(Piles2D, LinkagesStayTogether) {
             }
         }
         for (int i = 0; i < 20 * 60; i++) {
-            Process2DPhysics(world, 1 / 60.0f);
+            Process2DPhysics(world, variant % 2 == 0 ? 1 / 60.0f : 0.003f * (1 + within(40)));
         }
         for (const std::unique_ptr<Body2D>& body : world.dynamicBodies) {
             EXPECT_LT(Vec2Length(body->position), 100) << variant;

@@ -37,7 +37,7 @@ std::vector<uint8_t> WriteLanRecord(const LanRecord& record);
 std::optional<LanRecord> ReadLanRecord(std::span<const uint8_t> bytes);
 
 // Blocks of several players may arrive at the same time. A server that hands them on is one
-// connection for all of them, so only their names tell its clients whose a piece is.
+// connection for all of them, so only the names of the frames tell its clients whose a piece is.
 struct LanSender {
     const void* connection = nullptr;
     std::string name;

@@ -33,7 +33,9 @@ size_t ElementSize(const ScriptCall& call, const ScriptValue& value) {
 // Waits while much is still to be sent. False: it did not go in time.
 bool SendRecord(ScriptCall& call, LanSession& session, int player, const LanRecord& record) {
     const std::vector<uint8_t> data = WriteLanRecord(record);
-    const std::string name = RunShare<NetworkGame>(call).netName;
+    const NetworkGame& game = RunShare<NetworkGame>(call);
+    const bool isOfBlock = record.kind == LanKind::LargeStart || record.kind == LanKind::LargePiece;
+    const std::string name = isOfBlock ? game.blockMark : game.netName;
     const auto send = [&] {
         return player == everybody ? LanSendToAll(session, data, name)
                                    : LanSendToPlayer(session, player, data, name);

@@ -9,6 +9,7 @@
 
 namespace {
 
+using testing::ElementsAre;
 using testing::ElementsAreArray;
 using testing::HasSubstr;
 
@@ -39,6 +40,20 @@ TEST(SoundFiles, LoopsOfOtherRatesDontTick) {
         const int lastStep = result[0] - result.back();
         EXPECT_NEAR(lastStep, result[1] - result[0], 50) << rate;
     }
+}
+
+// A sound that begins loudly and ends softly would tick at its end.
+TEST(SoundFiles, OnlyLoopsLeadBackToTheStart) {
+    Mixer mixer(std::make_unique<AudioMemory>());
+    ASSERT_TRUE(InitSound(mixer));
+    std::string reason;
+    SoundSlot* slot = LoadSoundFromMemory(mixer.slots, MakeWav({16384, 0}, 22050), reason);
+    ASSERT_NE(slot, nullptr) << reason;
+    PlaySoundSlot(*slot, false);
+    EXPECT_THAT(PlayFrames(mixer, 4), ElementsAre(0.5, 0.5, 0.25, 0.25, 0, 0, 0, 0));
+    EXPECT_FALSE(IsSoundPlaying(*slot));
+    PlaySoundSlot(*slot, true);
+    EXPECT_THAT(PlayFrames(mixer, 4), ElementsAre(0.5, 0.5, 0.25, 0.25, 0, 0, 0.25, 0.25));
 }
 
 TEST(SoundFiles, KindsOfWavSamples) {

@@ -249,6 +249,18 @@ TEST_F(DialogTest, PlacedControlsAndPicturesCanBePhotographed) {
     EXPECT_TRUE(dialog->Checked(6)) << "radios in different frames don't exclude each other";
 }
 
+TEST_F(DialogTest, PicturesThatAreStillEmptyCanBeClicked) {
+    constexpr DialogControl picture[] = {{5, ControlKind::Picture}};
+    std::vector<int> places;
+    const auto dialog =
+        OpenDialog({.controls = picture}, {.control = [&](Dialog&, const ControlEvent& event) {
+                       places.insert(places.end(), {event.x, event.y});
+                   }});
+    QWidget* window = QApplication::activeModalWidget();
+    QTest::mouseClick(window->childAt(window->rect().center()), Qt::LeftButton);
+    EXPECT_THAT(places, ElementsAre(0, 0));
+}
+
 TEST_F(DialogTest, MessagesWaitForTheirTurn) {
     std::vector<std::string> answers;
     ShowMessage({.text = "first"}, [&](int) { answers.push_back("first"); });

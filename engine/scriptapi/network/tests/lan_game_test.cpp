@@ -21,8 +21,8 @@ constexpr double longestGame = 60;
 
 // Each step waits for the others; the log says how far the player has come.
 constexpr const char* script = R"(
-    int step, heard, i, sum, value;
-    string ip[64]; string names[4096]; string block[10000];
+    int step, heard, i, blocks, sum, value;
+    string ip[64]; string names[4096]; string block[2000000];
 
     void OPEN() {
         if (PLAYER == 0) {
@@ -61,18 +61,21 @@ constexpr const char* script = R"(
         if (step == 1 && netok() == 1 && netnb() == 4) { Greet(); }
         if (step == 2) {
             Hear(3);
-            if (step == 3 && PLAYER == 0) {
-                for (i = 0; i < 9000; i++) { block[i] = 'a' + i % 26; }
-                netsendlarge(-1, "block", 9000);
-                step = 4;
+            if (step == 3) { // all at the same time
+                for (i = 0; i < 2000000; i++) { block[i] = 'a' + PLAYER; }
+                netsendlarge(-1, "block", 2000000);
             }
         }
-        if (step == 3 && netgetlargesize() == 9000) {
-            netgetlargedata("block", 9000);
-            for (i = 0; i < 9000; i++) { sum += block[i] == 'a' + i % 26; }
+        if (step == 3 && netgetlargesize() == 2000000) {
+            netgetlargedata("block", 2000000);
+            for (i = 0; i < 1000; i++) { sum += block[i * 2000] == block[0]; }
+            blocks++;
+        }
+        if (step == 3 && blocks == 3) {
             LOGi(sum);
             step = 4;
             if (PLAYER == 3) {
+                netwait();
                 netclose();
                 LOG("done");
             }
@@ -173,10 +176,10 @@ TEST(LanGame, FourProcessesPlayOnWhenPlayersGo) {
     for (const pid_t process : processes) {
         waitpid(process, nullptr, 0);
     }
-    EXPECT_EQ(logOf(0), "heard\nthree\n");
-    EXPECT_EQ(logOf(1), "heard\n9000\nthree\nnew server\nheard\ndone\n");
-    EXPECT_EQ(logOf(2), "heard\n9000\nthree\nnew server\nheard\ndone\n");
-    EXPECT_EQ(logOf(3), "heard\n9000\ndone\n");
+    EXPECT_EQ(logOf(0), "heard\n3000\nthree\n");
+    EXPECT_EQ(logOf(1), "heard\n3000\nthree\nnew server\nheard\ndone\n");
+    EXPECT_EQ(logOf(2), "heard\n3000\nthree\nnew server\nheard\ndone\n");
+    EXPECT_EQ(logOf(3), "heard\n3000\ndone\n");
 }
 
 // Its machine takes the connection, but its game says nothing. Later it must not find a player who
