@@ -5,7 +5,8 @@
 extern "C" const char* __lsan_default_suppressions() {
     return "leak:libdbus-1\n"
            "leak:libfontconfig\n"
-           "leak:libvorbisenc\n" // only tests encode
+           "leak:libassimp\n"    // only tests read with it
+           "leak:libvorbisenc\n" // only they encode
            "leak:libvulkan\n"
            "leak:libVkLayer\n"
            "leak:libLLVM\n";
