@@ -226,7 +226,7 @@ TEST(GamePlaying, TimeOfFrames) {
     // In a film, each frame of which may take the machine seconds.
     run.fixedFrameStep = 2;
     run.lastFrame -= 10;
-    run.lastAsked -= 10;
+    run.lastAsked = run.lastFrame;
     game.Frames();
     const float elapsed = ElapsedMilliseconds(game.session);
     EXPECT_GE(elapsed, 33);
