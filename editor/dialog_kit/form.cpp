@@ -296,6 +296,7 @@ void ShowRecord(OpenedForm& opened, Dialog& dialog) {
         ShowText(dialog, noteControl, opened.form.note());
     }
     std::vector<bool> enabled, visible;
+    std::vector<int> appearing;
     for (PlacedField& placed : opened.fields) {
         const Field& field = *placed.field;
         const bool inside = placed.outer >= 0;
@@ -308,8 +309,16 @@ void ShowRecord(OpenedForm& opened, Dialog& dialog) {
         ids.push_back(placed.boxId);
         for (const int id : ids) {
             dialog.SetEnabled(id, enabled.back());
-            dialog.SetVisible(id, visible.back());
+            if (visible.back()) {
+                appearing.push_back(id);
+            } else {
+                dialog.SetVisible(id, false);
+            }
         }
+    }
+    // Last, as the dialog would grow to hold them beside those that they replace.
+    for (const int id : appearing) {
+        dialog.SetVisible(id, true);
     }
 }
 

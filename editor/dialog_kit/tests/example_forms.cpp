@@ -146,4 +146,21 @@ TEST_F(FormTest, ARefusedOkKeepsTheDialog) {
     EXPECT_FALSE(dialog->Open());
 }
 
+TEST_F(FormTest, AFieldThatReplacesAnotherTakesItsRoom) {
+    bool asTiles = true;
+    int chosen = -1;
+    const auto list = [&](bool tiles) {
+        return ListField("", chosen, [] { return std::vector<ListItem>{{"a.png"}}; })
+            .Letters(40)
+            .ShownWhen([&asTiles, tiles] { return asTiles == tiles; });
+    };
+    Form form = {.rows = {CheckField("Tiles", asTiles), FieldRow({list(false), list(true)})}};
+    const std::shared_ptr<Dialog> dialog = OpenForm(form);
+    HandleWaitingEvents();
+    const int width = dialog->Photograph().width;
+    dialog->Press(dialog->IdOf("Tiles"));
+    HandleWaitingEvents();
+    EXPECT_EQ(dialog->Photograph().width, width);
+}
+
 } // namespace
