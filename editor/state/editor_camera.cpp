@@ -18,12 +18,19 @@ namespace {
 struct ChosenView {
     Vec3 focusOffset;
     ObjectId object = 0; // the current one at that time; 0: none
+    Vec3 origin;         // where it stood
 };
 
 ObjectId IdOfCurrentObject(EditorProgram& program) {
     const SceneRecord& scene = CurrentScene(program);
     const std::optional<ObjectRef> object = CurrentObject(scene);
     return object ? StateOf(scene, *object).id : 0;
+}
+
+Vec3 OriginOfCurrentObject(EditorProgram& program) {
+    SceneRecord& scene = CurrentScene(program);
+    const std::optional<ObjectRef> object = CurrentObject(scene);
+    return object ? StandingPosition(ObjectOf(scene, *object)) : Vec3();
 }
 
 } // namespace
@@ -63,14 +70,18 @@ float LookAtShown(EditorProgram& program, ObjectRef object) {
 void LookBeside(EditorProgram& program, const Vec3& offset) {
     EditorState& editor = CurrentEditor(program);
     editor.camera.cameraFocusOffset = offset;
-    editor.shares.Get<ChosenView>() = {offset, IdOfCurrentObject(program)};
+    editor.shares.Get<ChosenView>() = {offset, IdOfCurrentObject(program),
+                                       OriginOfCurrentObject(program)};
 }
 
 void LookAtNewCurrentObject(EditorProgram& program) {
     EditorState& editor = CurrentEditor(program);
     const ChosenView& chosen = editor.shares.Get<ChosenView>();
-    if (chosen.object != IdOfCurrentObject(program) &&
-        chosen.focusOffset == editor.camera.cameraFocusOffset) {
-        editor.camera.cameraFocusOffset = {};
+    if (chosen.object == IdOfCurrentObject(program) ||
+        chosen.focusOffset != editor.camera.cameraFocusOffset) {
+        return;
     }
+    // Parts and copies have the origin of what they were made of, and are seen beside it, too.
+    const bool staysThere = chosen.origin == OriginOfCurrentObject(program);
+    LookBeside(program, staysThere ? chosen.focusOffset : Vec3());
 }

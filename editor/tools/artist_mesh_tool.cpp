@@ -14,6 +14,7 @@ namespace {
 constexpr const char* firstScript = "basic.mesh";
 constexpr const char* scriptFolder = "Scripts";
 constexpr int leastStep = 50; // pixels between two points of the line
+constexpr size_t fewestPoints = 4;
 
 enum ArtistMeshMode { modeOff, modeArmed, modeDrawing };
 
@@ -53,7 +54,6 @@ void EndStroke(MeshStroke& stroke, const StrokePoint& end) {
 }
 
 void RunGenerator(MousePass& pass, const MeshStroke& stroke) {
-    constexpr size_t fewestPoints = 4;
     EditorProgram& program = pass.program;
     ArtistMesh& artist = program.shares.Get<ArtistMesh>();
     if (stroke.size() < fewestPoints) {
@@ -103,7 +103,9 @@ PassGoes DrawArtistMesh(MousePass& pass) {
         MeshStroke drawn = std::exchange(stroke, {});
         if (pass.mouse.leftReleaseEdge) { // else something came between
             ConsumeClick(pass);
-            EndStroke(drawn, cursor);
+            if (drawn.size() >= fewestPoints) {
+                EndStroke(drawn, cursor);
+            }
             RunGenerator(pass, drawn);
         }
     }

@@ -326,6 +326,19 @@ TEST_F(Shell, TheViewOfTheWholeSceneEndsWithAnotherObject) {
     EXPECT_EQ(offset, Vec3());
 }
 
+TEST_F(Shell, APartIsSeenWhereItWasDetached) {
+    MakeCurrent(Scene(), Sample::ball);
+    RunCommand(615);
+    Frame();
+    const Vec3 offset = CurrentEditor(program).camera.cameraFocusOffset;
+    RunCommand(CommandId::SelectFaces);
+    Mesh(Sample::ball).faces[0].mark = 1;
+    RunCommand(264);
+    Frame();
+    EXPECT_NE(CurrentObject(Scene()), Sample::ball) << TakeMessages();
+    EXPECT_EQ(CurrentEditor(program).camera.cameraFocusOffset, offset);
+}
+
 TEST_F(Shell, AQuickKeyLastsOneFrame) {
     Type({Key::Right});
     Frame();

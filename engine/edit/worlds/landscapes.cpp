@@ -20,19 +20,18 @@ struct LandscapeWork {
 };
 
 // Larger pictures lose rows and columns evenly.
-LandscapeOptions MapFor(const ImageBuffer& heights) {
+LandscapeOptions MapFor(ImageBuffer heights) {
     const int64_t longest = std::max(heights.width, heights.height);
-    const int64_t kept = std::min<int64_t>(longest, maximumLandscapeSide);
-    LandscapeOptions map = {
-        .width = static_cast<int>(std::max<int64_t>(heights.width * kept / longest, 1)),
-        .height = static_cast<int>(std::max<int64_t>(heights.height * kept / longest, 1))};
+    if (longest > maximumLandscapeSide) {
+        const auto shortened = [&](int64_t side) {
+            return static_cast<int>(std::max<int64_t>(side * maximumLandscapeSide / longest, 1));
+        };
+        ImageResizeNearest(heights, shortened(heights.width), shortened(heights.height));
+    }
+    LandscapeOptions map = {.width = heights.width, .height = heights.height};
     const size_t pixelSize = heights.grey ? 1 : 4;
-    for (int64_t y = 0; y < map.height; y++) {
-        const int64_t row = y * heights.height / map.height * heights.width;
-        for (int64_t x = 0; x < map.width; x++) {
-            map.heights.push_back(
-                heights.pixels[(row + x * heights.width / map.width) * pixelSize]);
-        }
+    for (size_t i = 0; i < heights.pixels.size(); i += pixelSize) {
+        map.heights.push_back(heights.pixels[i]);
     }
     return map;
 }
