@@ -18,6 +18,9 @@ bool MirrorsInPlane(const Object3D& object, const Vec4& plane) {
 }
 
 bool MirrorsAlongOwnPlane(const Object3D& object) {
+    if (object.faces.empty()) { // swapped out
+        return object.planeCount > 0;
+    }
     constexpr int enoughFaces = 200;
     constexpr float leastCosine = 0.9f; // water may have waves
     constexpr float leastShare = 0.25f; // and sides

@@ -160,7 +160,7 @@ void ComputeWorldLightLists(SceneRecord& scene) {
                 candidate.distance = DistanceToBox(lamp.position, object.calcBox);
                 candidate.isBeyondReach = !(candidate.distance < lamp.range);
             }
-            // There, lamps light all that stands in their reach, too.
+            // Out of doors, lamps light all that stands in their reach, too.
             candidate.isInOpen = isLampOutside && object.status == exteriorStatus;
             if (candidate.isInOpen) {
                 const Vec3 below = {lamp.position.x, object.calcBox[2], lamp.position.z};

@@ -359,13 +359,8 @@ bool IsDrawnWhole(const SceneRecord& scene, const Clone& clone, int object) {
 // The clone's script may have given them constants that only hold for its draw.
 bool HasEffectsOfScripts(const ScenePass& pass, const SceneRecord& scene, const Clone& clone,
                          int object) {
-    const SceneObjectState* state = nullptr;
-    if (ShowsAddedObject(clone.kind)) {
-        state = IsAddedObject(scene, object) ? &scene.addedStates[object] : nullptr;
-    } else {
-        state = IsWorldObject(scene, object) ? &scene.worldStates[object] : nullptr;
-    }
-    return (state != nullptr && state->shaderContexts != nullptr) ||
+    const ObjectRef shown = {ShowsAddedObject(clone.kind), object};
+    return (ObjectExists(scene, shown) && StateOf(scene, shown).shaderContexts != nullptr) ||
            !scene.materialShaderContexts.empty() ||
            pass.scene.effectSet.effects != pass.scene.effectSet.builtIn;
 }

@@ -16,7 +16,7 @@ constexpr int softeningTarget = 50044;
 bool Reflects(const SceneRecord& scene, int object) {
     const WorldObjectState& state = scene.worldStates[object];
     const bool isShown = scene.reflectionMode ? !state.leftOut : IsShown(state);
-    return IsWaterSurface(scene, object) && state.inView && isShown;
+    return state.inView && isShown && IsWaterSurface(scene, object);
 }
 
 // The first surface that is seen and near enough; -1: none.
@@ -25,7 +25,7 @@ int FindReflectingSurface(const DrawingState& state, const SceneRecord& scene) {
         const Object3D& mesh = *scene.worldObjects[i];
         const Vec3 way = StandingPosition(mesh) - scene.target;
         const float reach = mesh.radius * 0.70710677f + scene.zfar / state.zfarWaterDivisor;
-        if (Reflects(scene, i) && way.y < 0.5f * scene.zfar && Vec3Length(way) < reach &&
+        if (way.y < 0.5f * scene.zfar && Vec3Length(way) < reach && Reflects(scene, i) &&
             IsWorldObjectInView(scene, i, true)) {
             return i;
         }

@@ -227,7 +227,7 @@ bool DrawForPurpose(ScenePass& pass, const WorldDraw& draw) {
     // Shadows fall on water as on ground. With baked light it also looks like ground, but throws no
     // shadows and takes no other light.
     const bool isAsGround = pass.purpose == DrawPurpose::ShadowMarks || (isBaked && isOfFrame);
-    if (draw.scene.reflectionMode && IsWaterSurface(draw.scene, draw.object) && !isAsGround) {
+    if (draw.scene.reflectionMode && !isAsGround && IsWaterSurface(draw.scene, draw.object)) {
         return DrawWater(pass, draw);
     }
     return isBaked ? DrawWithBakedLight(pass, draw)
@@ -268,7 +268,6 @@ bool DrawWorldObject(ScenePass& pass, SceneRecord& scene, int object) {
 bool IsWaterSurface(const SceneRecord& scene, int object) {
     const Object3D& mesh = *scene.worldObjects[object];
     const VertexBuffer* buffer = scene.worldStates[object].buffer.get();
-    const bool isSwappedOut = mesh.faces.empty();
     return mesh.status == exteriorStatus && mesh.planeCount > 0 && buffer != nullptr &&
-           buffer->hasTransparentRanges && (isSwappedOut || MirrorsAlongOwnPlane(mesh));
+           buffer->hasTransparentRanges && MirrorsAlongOwnPlane(mesh);
 }

@@ -98,6 +98,30 @@ TEST_F(PlanarReflections, WaterHidesWhatLiesInIt) {
     EXPECT_GT(At(32, 32)[0], At(2, 40)[0] + 50);
 }
 
+// They have the water's plane as all things outside, but don't lie in it.
+TEST_F(PlanarReflections, WaterShowsPanesAboveIt) {
+    MakeTexture(stoneTexture, {0, 0, 0, 200});
+    const int pane = AddWorldCube(exteriorStatus, {0, 0.4f, 4.6f}, 0.5f);
+    Object3D& mesh = *scene.worldObjects[pane];
+    std::erase_if(mesh.faces, [](const ObjectFace& face) { return face.normal.y != 0; });
+    for (ObjectFace& face : mesh.faces) {
+        face.nt = stoneTexture;
+        face.ref = 1;
+    }
+    WorldObjectState& state = scene.worldStates[pane];
+    state.buffer =
+        CreateVertexBufferFromObject(device, *DuplicateObjectFlipped(mesh), state.buffer->flags);
+    EXPECT_TRUE(Draw({0, -2, 0}));
+    const int dimmed = At(32, 32)[0];
+    mesh.planes[0] = scene.worldObjects[water]->planes[0];
+    mesh.planeCount = 1;
+    EXPECT_TRUE(Draw({0, -2, 0}));
+    EXPECT_EQ(At(32, 32)[0], dimmed);
+    state.leftOut = true;
+    EXPECT_TRUE(Draw({0, -2, 0}));
+    EXPECT_GT(At(32, 32)[0], dimmed + 20);
+}
+
 // The picture lies where the view shows it, softened or not.
 TEST_F(PlanarReflections, TargetHoldsThePicture) {
     scene.reflectionMode = true;

@@ -22,8 +22,8 @@ protected:
         scene.ambient2 = {0, 0, 0, 1};
     }
 
-    // Of all pixels, those that are in the shadow.
-    int CountShadowed() {
+    // The picture in the lamp's light, with the cube's shadow if the stencil is asked.
+    std::vector<uint8_t> DrawLit(const SceneContents& contents, ShadowTest test) {
         PrepareFrame();
         ClearTargetBlack(device);
         ScenePass pass(state, scene);
@@ -31,19 +31,27 @@ protected:
         pass.light = &lamp;
         pass.purpose = DrawPurpose::Ambient;
         SetPassStates(pass);
-        DrawSceneContents(pass, {.added = false});
-        pass.purpose = DrawPurpose::ShadowVolume;
-        SetPassStates(pass);
-        EXPECT_TRUE(DrawAddedShadowVolume(pass, scene, cube, scene.addedStates[cube]));
-        lamp.shadowTest = ShadowTest::Stencil;
+        DrawSceneContents(pass, contents);
+        if (test == ShadowTest::Stencil) {
+            pass.purpose = DrawPurpose::ShadowVolume;
+            SetPassStates(pass);
+            EXPECT_TRUE(DrawAddedShadowVolume(pass, scene, cube, scene.addedStates[cube]));
+        }
+        lamp.shadowTest = test;
         pass.purpose = DrawPurpose::Light;
         SetPassStates(pass);
-        DrawSceneContents(pass, {.added = false});
+        DrawSceneContents(pass, contents);
         ImageBuffer picture;
         EXPECT_TRUE(ReadBackBuffer(device, picture));
+        return picture.pixels;
+    }
+
+    // Of all pixels, those that are in the shadow.
+    int CountShadowed() {
+        const std::vector<uint8_t> pixels = DrawLit({.added = false}, ShadowTest::Stencil);
         int count = 0;
-        for (size_t i = 0; i < picture.pixels.size(); i += 4) {
-            count += picture.pixels[i] == 0;
+        for (size_t i = 0; i < pixels.size(); i += 4) {
+            count += pixels[i] == 0;
         }
         return count;
     }
@@ -131,30 +139,8 @@ TEST_F(VolumeDraws, FarOpenSurfacesLieInNoShadowOfTheirOwn) {
     CreateAddedVertexBufferDefault(scene, cube);
     CreateEdgeBuffers(scene, scene);
     LookAt({0, -20, -150}, {0, 0, 0});
-    PrepareFrame();
-    const auto draw = [&](ShadowTest test) {
-        ClearTargetBlack(device);
-        ScenePass pass(state, scene);
-        PassLight lamp = LightOfScene(pass, 0);
-        pass.light = &lamp;
-        pass.purpose = DrawPurpose::Ambient;
-        SetPassStates(pass);
-        DrawSceneContents(pass, {.world = false});
-        if (test == ShadowTest::Stencil) {
-            pass.purpose = DrawPurpose::ShadowVolume;
-            SetPassStates(pass);
-            SetRenderState(device, renderShadowVolumes, shadowVolumesDepthFail);
-            EXPECT_TRUE(DrawAddedShadowVolume(pass, scene, cube, scene.addedStates[cube]));
-        }
-        lamp.shadowTest = test;
-        pass.purpose = DrawPurpose::Light;
-        SetPassStates(pass);
-        DrawSceneContents(pass, {.world = false});
-        ImageBuffer picture;
-        EXPECT_TRUE(ReadBackBuffer(device, picture));
-        return picture.pixels;
-    };
-    const auto lit = draw(ShadowTest::None);
+    SetRenderState(device, renderShadowVolumes, shadowVolumesDepthFail);
+    const auto lit = DrawLit({.world = false}, ShadowTest::None);
     EXPECT_GT(lit[4 * (40 * 64 + 32)], 100);
-    EXPECT_EQ(draw(ShadowTest::Stencil), lit);
+    EXPECT_EQ(DrawLit({.world = false}, ShadowTest::Stencil), lit);
 }
