@@ -26,6 +26,12 @@ int64_t ReadInt64(MemoryReadStream& stream) {
     return static_cast<int64_t>(low | uint64_t{ReadLittleEndian<4>(stream)} << 32);
 }
 
+// Another number makes all thumbnails anew: for when files are shown in another way than before.
+uint64_t HashOfRecord(std::span<const uint8_t> record) {
+    constexpr uint64_t version = 1;
+    return HashBytes(record) + version;
+}
+
 uint8_t BrightnessOf(const uint8_t* pixel) {
     return static_cast<uint8_t>(0.6f * pixel[1] + 0.3f * pixel[0] + 0.1f * pixel[2]);
 }
@@ -61,7 +67,8 @@ Thumbnail MakeThumbnail(const ImageBuffer& picture) {
     return thumbnail;
 }
 
-ThumbnailDatabase::ThumbnailDatabase(std::string folder) : folder(std::move(folder)) {
+ThumbnailDatabase::ThumbnailDatabase(std::string folder, bool grey)
+    : folder(std::move(folder)), grey(grey) {
     LoadThumbnailIndex();
 }
 
@@ -98,7 +105,7 @@ Thumbnail ThumbnailDatabase::ReadRecord(const ThumbnailRoot& root) const {
     std::vector<uint8_t> bytes(recordSize);
     if (!file.IsOpen() ||
         !file.ReadAt(int64_t{recordSize} * root.recordIndex, bytes.data(), bytes.size()) ||
-        HashBytes(bytes) != root.recordHash) {
+        HashOfRecord(bytes) != root.recordHash) {
         return {};
     }
     MemoryReadStream record = {.data = std::move(bytes)};
@@ -125,7 +132,7 @@ void ThumbnailDatabase::Store(ThumbnailRoot root, const Thumbnail& thumbnail) {
         return; // a full disk or a file that was cut: it is only a cache
     }
     root.recordIndex = static_cast<int>(*place / recordSize);
-    root.recordHash = HashBytes(record.bytes);
+    root.recordHash = HashOfRecord(record.bytes);
 
     const std::lock_guard hold(lock);
     thumbnailRecordCount = std::max(thumbnailRecordCount, root.recordIndex + 1);
@@ -158,10 +165,15 @@ Thumbnail ThumbnailDatabase::Find(const std::string& path) {
         }
     }
     ImageBuffer picture;
-    if (!LoadImageByExtension(path, picture)) {
+    if (!(grey ? LoadHeightsByExtension(path, picture) : LoadImageByExtension(path, picture))) {
         return {};
     }
     Thumbnail thumbnail = MakeThumbnail(picture);
+    if (grey) {
+        for (size_t i = 0; i < thumbnail.rgb.size(); i += 3) {
+            std::fill_n(&thumbnail.rgb[i], 3, BrightnessOf(&thumbnail.rgb[i]));
+        }
+    }
     if (path.size() < storedPathSize) {
         Store(std::move(root), thumbnail);
     }
@@ -193,8 +205,8 @@ void ThumbnailDatabase::SaveThumbnailIndex() {
         !(save("roots.list", list) && save("roots.stamps", stamps) && save("roots.nb", counts));
 }
 
-PreviewMaker ThumbnailMaker(std::shared_ptr<ThumbnailDatabase> database, bool grey) {
-    return [database = std::move(database), grey](const std::string& path, int) {
+PreviewMaker ThumbnailMaker(std::shared_ptr<ThumbnailDatabase> database) {
+    return [database = std::move(database)](const std::string& path, int) {
         const Thumbnail thumbnail = database->Find(path);
         FilePreview preview;
         if (thumbnail.rgb.empty()) {
@@ -203,10 +215,8 @@ PreviewMaker ThumbnailMaker(std::shared_ptr<ThumbnailDatabase> database, bool gr
         preview.picture = {thumbnailSize, thumbnailSize, {}};
         for (size_t i = 0; i < thumbnail.rgb.size(); i += 3) {
             const uint8_t* pixel = &thumbnail.rgb[i];
-            for (int channel = 0; channel < 3; channel++) {
-                preview.picture.pixels.push_back(grey ? BrightnessOf(pixel) : pixel[channel]);
-            }
-            preview.picture.pixels.push_back(255);
+            preview.picture.pixels.insert(preview.picture.pixels.end(),
+                                          {pixel[0], pixel[1], pixel[2], 255});
         }
         return preview;
     };

@@ -38,7 +38,8 @@ struct ThumbnailRoot {
 // Its functions may be called by several threads at once.
 class ThumbnailDatabase {
 public:
-    explicit ThumbnailDatabase(std::string folder);
+    // Grey: of the heights that the files would give.
+    explicit ThumbnailDatabase(std::string folder, bool grey = false);
 
     // From the folder if the file is as it was then; else it is read, and its thumbnail stored.
     Thumbnail Find(const std::string& path);
@@ -51,6 +52,7 @@ private:
     void Store(ThumbnailRoot root, const Thumbnail& thumbnail);
 
     const std::string folder;
+    const bool grey;
     std::mutex lock; // of all below
     std::vector<ThumbnailRoot> thumbnailRoots;
     std::unordered_map<std::string, int> places; // of the paths in thumbnailRoots
@@ -58,5 +60,5 @@ private:
     bool hasChanges = false;
 };
 
-// For FileQuestion::thumbnail. Grey: as the heights that the picture would give.
-PreviewMaker ThumbnailMaker(std::shared_ptr<ThumbnailDatabase> database, bool grey = false);
+// For FileQuestion::thumbnail.
+PreviewMaker ThumbnailMaker(std::shared_ptr<ThumbnailDatabase> database);

@@ -14,7 +14,7 @@ namespace {
 struct PictureFolder {
     std::string pictureFolder;  // empty: that of the settings
     int textureLoadNumber = -1; // proposed the next time
-    std::shared_ptr<ThumbnailDatabase> thumbnails;
+    std::shared_ptr<ThumbnailDatabase> thumbnails, greyThumbnails;
 };
 
 PictureFolder& FolderOf(EditorProgram& program) {
@@ -24,8 +24,10 @@ PictureFolder& FolderOf(EditorProgram& program) {
     }
     if (folder.thumbnails == nullptr) {
         const std::string kept = JoinPath(program.folders.cache, "Thumbs");
-        (void)MakeFolder(kept); // without it they are made anew each time
+        const std::string keptGrey = JoinPath(kept, "Grey");
+        (void)MakeFolder(keptGrey); // without it they are made anew each time
         folder.thumbnails = std::make_shared<ThumbnailDatabase>(kept);
+        folder.greyThumbnails = std::make_shared<ThumbnailDatabase>(keptGrey, true);
     }
     return folder;
 }
@@ -36,7 +38,7 @@ FilePreview PreviewHeightFile(const std::string& path, int longestSide) {
         return PreviewPictureFile(path, longestSide);
     }
     FilePreview preview = PreviewPictureFile(path, 1); // for the file's own size
-    if (preview.picture.pixels.empty()) {              // only maps have such numbers
+    if (preview.picture.pixels.empty()) {              // a raw one
         preview.information = '"' + FileNameOfPath(path) + '"';
     }
     preview.picture = PictureForDialog(heights, longestSide);
@@ -54,17 +56,18 @@ struct PictureQuestion {
 DialogFlow AskForPath(EditorProgram& program, PictureQuestion asked,
                       std::function<void(std::string)> answered) {
     PictureFolder& folder = FolderOf(program);
+    const auto thumbnails = asked.grey ? folder.greyThumbnails : folder.thumbnails;
     FileQuestion question = {.title = asked.title,
                              .folder = folder.pictureFolder,
                              .patterns = asked.patterns,
                              .buttons = {"Ok"},
                              .options = asked.options,
                              .preview = asked.grey ? PreviewHeightFile : PreviewPictureFile,
-                             .thumbnail = ThumbnailMaker(folder.thumbnails, asked.grey),
+                             .thumbnail = ThumbnailMaker(thumbnails),
                              .showsThumbnails = true};
     const FileAnswer answer = co_await Ask(question);
     folder.pictureFolder = answer.folder;
-    folder.thumbnails->SaveThumbnailIndex();
+    thumbnails->SaveThumbnailIndex();
     answered(answer ? answer.paths.front() : "");
 }
 

@@ -12,6 +12,20 @@ bool IsHeight(float number) {
     return number > deepest && number < highest;
 }
 
+// From 0 at `low` to 255 at `high`; what is no height is 0.
+bool Stretch(const GreyNumbers& map, float low, float high, ImageBuffer& picture) {
+    ImageBuffer stretched;
+    if (!CreateImage(stretched, map.width, map.height, true)) {
+        return false;
+    }
+    const float scale = high > low ? 255 / (high - low) : 0;
+    std::ranges::transform(map.numbers, stretched.pixels.begin(), [&](float number) {
+        return IsHeight(number) ? static_cast<uint8_t>((number - low) * scale) : uint8_t{0};
+    });
+    picture = std::move(stretched);
+    return true;
+}
+
 } // namespace
 
 bool CreateGreyNumbers(GreyNumbers& picture, int64_t width, int64_t height) {
@@ -43,15 +57,12 @@ bool HeightsOfMap(const GreyNumbers& map, ImageBuffer& heights) {
             mark = number;
         }
     }
-    ImageBuffer picture;
-    if (low > high || (map.mayBeShades && high >= darkShades) ||
-        !CreateImage(picture, map.width, map.height, true)) {
-        return false;
-    }
-    const float scale = high > low ? 255 / (high - low) : 0;
-    std::ranges::transform(map.numbers, picture.pixels.begin(), [&](float number) {
-        return IsHeight(number) ? static_cast<uint8_t>((number - low) * scale) : uint8_t{0};
-    });
-    heights = std::move(picture);
-    return true;
+    const bool isMap = low <= high && !(map.mayBeShades && high >= darkShades);
+    return isMap && Stretch(map, low, high, heights);
+}
+
+bool PictureOfNumbers(const GreyNumbers& numbers, ImageBuffer& picture) {
+    const bool areShades = std::ranges::all_of(
+        numbers.numbers, [](float number) { return number >= 0 && number <= 1; });
+    return areShades ? Stretch(numbers, 0, 1, picture) : HeightsOfMap(numbers, picture);
 }

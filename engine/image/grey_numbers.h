@@ -21,3 +21,7 @@ struct GreyNumbers {
 // without a height, which maps mark with numbers that no land has, are 0. False: it has no heights,
 // or its numbers are shades, which the readers of pictures know.
 [[nodiscard]] bool HeightsOfMap(const GreyNumbers& map, ImageBuffer& heights);
+
+// A grey picture of what the numbers are: shades if all lie between 0, black, and 1, white; else
+// heights.
+[[nodiscard]] bool PictureOfNumbers(const GreyNumbers& numbers, ImageBuffer& picture);

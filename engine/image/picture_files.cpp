@@ -131,6 +131,16 @@ bool LoadImageByExtension(std::string_view path, ImageBuffer& picture, int mode)
     return format != nullptr && LoadNamedOrKnown(*format, path, picture, mode);
 }
 
+bool LoadHeightsByExtension(std::string_view path, ImageBuffer& picture) {
+    const auto decodeMap = [](std::span<const uint8_t> bytes, ImageBuffer& heights) {
+        GreyNumbers map;
+        return (DecodePngNumbers(bytes, map) || DecodeTiffNumbers(bytes, map)) &&
+               HeightsOfMap(map, heights);
+    };
+    return (IsPictureExtension(path) && LoadFile(path, picture, decodeMap)) ||
+           LoadImageByExtension(path, picture);
+}
+
 bool LoadImageAnyFormat(std::string_view path, ImageBuffer& picture, int mode) {
     for (const PictureFormat& format : pictureFormats) {
         const std::string candidate = WithExtension(path, format.extension);

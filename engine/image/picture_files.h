@@ -35,6 +35,10 @@ bool IsPictureExtension(std::string_view path);
 // Reads the file in the format that its extension names or, if it is none, that it has.
 [[nodiscard]] bool LoadImageByExtension(std::string_view path, ImageBuffer& picture, int mode = 0);
 
+// The same for pictures that are taken for heights: maps in metres are stretched from their lowest
+// to their highest place, also where their numbers could be dark shades.
+[[nodiscard]] bool LoadHeightsByExtension(std::string_view path, ImageBuffer& picture);
+
 // Reads the first file that exists with the path's name and one of the known extensions, PNG first.
 // The path's own extension does not count: models often name a picture that was converted since.
 [[nodiscard]] bool LoadImageAnyFormat(std::string_view path, ImageBuffer& picture, int mode = 0);

@@ -193,6 +193,19 @@ bool ReadTiles(TIFF& tiff, NumberReader read, int numberBytes, GreyNumbers& pict
     return true;
 }
 
+// The library refuses all other numbers, or takes them for shades.
+bool HasShades(TIFF& tiff) {
+    uint16_t bits = 0, format = 0;
+    TIFFGetFieldDefaulted(&tiff, TIFFTAG_BITSPERSAMPLE, &bits);
+    TIFFGetFieldDefaulted(&tiff, TIFFTAG_SAMPLEFORMAT, &format);
+    return bits <= 16 && format != SAMPLEFORMAT_INT && format != SAMPLEFORMAT_IEEEFP;
+}
+
+bool DecodeNumbersAsPicture(std::span<const uint8_t> bytes, ImageBuffer& picture) {
+    GreyNumbers numbers;
+    return DecodeTiffNumbers(bytes, numbers) && PictureOfNumbers(numbers, picture);
+}
+
 bool HasMultipliedColours(TIFF& tiff) {
     uint16_t count = 0;
     const uint16_t* kinds = nullptr;
@@ -206,6 +219,9 @@ bool DecodeTiff(std::span<const uint8_t> bytes, ImageBuffer& picture) {
     TiffBytes file{bytes};
     std::vector<uint8_t> tileBuffer; // outlives the library's record
     const OpenedTiff tiff = OpenTiff(file);
+    if (tiff && !HasShades(*tiff) && DecodeNumbersAsPicture(bytes, picture)) {
+        return true;
+    }
     uint32_t width = 0, height = 0;
     ImageBuffer decoded;
     if (!tiff || TIFFGetField(tiff.get(), TIFFTAG_IMAGEWIDTH, &width) != 1 ||
@@ -266,7 +282,7 @@ bool DecodeTiffNumbers(std::span<const uint8_t> bytes, GreyNumbers& picture) {
     if (!isRead || file.leftFile) {
         return false;
     }
-    decoded.mayBeShades = format == SAMPLEFORMAT_UINT && bits == 16;
+    decoded.mayBeShades = HasShades(*tiff);
     picture = std::move(decoded);
     return true;
 }

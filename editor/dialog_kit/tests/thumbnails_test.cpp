@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/image/png.h"
+#include "engine/io/memory_stream.h"
 #include "platform/files/files.h"
 #include "platform/files/program_folders.h"
 
@@ -48,6 +49,38 @@ TEST_F(ThumbnailsTest, AreReadFromTheFolderUntilTheFileChanges) {
         ASSERT_TRUE(SaveWholeFile(Path(name), std::span(whole).first(whole.size() / 2)));
         EXPECT_EQ(ThumbnailDatabase(folder.Path()).Find(Path("b.png")).rgb[0], 60) << name;
         ASSERT_TRUE(SaveWholeFile(Path(name), whole));
+    }
+}
+
+// A grey TIFF file of two places, 900 and 100 metres high.
+std::vector<uint8_t> MapInMetres(int numberFormat) {
+    // Width, height, bits, black is 0, where the numbers begin, their bytes, their format.
+    const int tags[][2] = {{256, 2},  {257, 1}, {258, 16},          {262, 1},
+                           {273, 98}, {279, 4}, {339, numberFormat}};
+    MemoryWriteStream file;
+    const auto write = [&](std::initializer_list<int> numbers) {
+        std::ranges::for_each(numbers, [&](int number) { WriteInt16(file, number); });
+    };
+    write({0x4949, 42, 8, 0, 7});
+    for (const auto& [tag, value] : tags) {
+        write({tag, 3, 1, 0, value, 0});
+    }
+    write({0, 0, 900, 100});
+    return file.bytes;
+}
+
+TEST_F(ThumbnailsTest, MapsInMetresAreSeen) {
+    const struct {
+        const char* name;
+        int numberFormat, colour;
+    } cases[] = {{"unsigned numbers may be a dark photo", 1, 3},
+                 {"signed ones are heights", 2, 255}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const std::string path = Path("map.tif");
+        ASSERT_TRUE(SaveWholeFile(path, MapInMetres(c.numberFormat)));
+        EXPECT_EQ(ThumbnailDatabase(folder.Path()).Find(path).rgb[0], c.colour);
+        EXPECT_EQ(ThumbnailDatabase(folder.Path(), true).Find(path).rgb[0], 255);
     }
 }
 

@@ -9,7 +9,6 @@
 #include "engine/image/jp2.h"
 #include "engine/image/picture_files.h"
 #include "engine/image/png.h"
-#include "engine/image/tiff.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_swap.h"
@@ -68,14 +67,6 @@ bool LoadRawHeights(std::string_view path, ImageBuffer& heights) {
     }
     heights = std::move(read);
     return true;
-}
-
-// Of a map in metres, of which a reader of pictures would see next to nothing.
-bool LoadMapHeights(std::string_view path, ImageBuffer& heights) {
-    const std::optional<std::vector<uint8_t>> bytes = ReadWholeFile(path);
-    GreyNumbers map;
-    return bytes && (DecodePngNumbers(*bytes, map) || DecodeTiffNumbers(*bytes, map)) &&
-           HeightsOfMap(map, heights);
 }
 
 // "dumptex0000.png", or the first number behind it that no file has.
@@ -293,9 +284,8 @@ Outcome LoadBumpFile(Edit&, const std::string& path, int slot) {
 
 bool LoadHeightFile(std::string_view path, ImageBuffer& heights) {
     ImageBuffer picture;
-    if (!(IsPictureExtension(path)
-              ? LoadMapHeights(path, picture) || LoadImageByExtension(path, picture)
-              : LoadRawHeights(path, picture))) {
+    if (!(IsPictureExtension(path) ? LoadHeightsByExtension(path, picture)
+                                   : LoadRawHeights(path, picture))) {
         return false;
     }
     ImageResizeToMultipleOf128(picture);

@@ -64,3 +64,21 @@ TEST(GreyNumbers, PlacesWithoutAHeightAreLow) {
     EXPECT_EQ(heights.pixels, (Bytes{0, 0, 0, 255, 0, 127}));
     EXPECT_FALSE(HeightsOfMap({{-9999}, 1, 1}, heights));
 }
+
+TEST(GreyNumbers, PicturesAreShadesOrHeights) {
+    ImageBuffer picture;
+    ASSERT_TRUE(PictureOfNumbers({{0, 0.25f, 0.125f}, 3, 1}, picture));
+    EXPECT_EQ(picture.pixels, (Bytes{0, 63, 31})) << "a dark picture stays dark";
+    ASSERT_TRUE(PictureOfNumbers({{0, -9999, 0.25f, 0.125f}, 4, 1}, picture));
+    EXPECT_EQ(picture.pixels, (Bytes{0, 0, 255, 127}));
+
+    const ImageBuffer original = MakeTestPicture(13, 7);
+    ImageBuffer grey;
+    ASSERT_TRUE(LoadPngMemory(ConvertPicture(original, "png", "-colorspace gray -depth 8"), grey));
+    const Bytes file = ConvertPicture(
+        original, "tiff",
+        "-colorspace gray -depth 32 -compress Zip -define quantum:format=floating-point");
+    ASSERT_TRUE(DecodeTiff(file, picture));
+    EXPECT_LE(LargestDifference(picture, grey), 1);
+    CheckDamagedCopies(DecodeTiff, file);
+}
