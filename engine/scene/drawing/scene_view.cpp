@@ -57,9 +57,25 @@ void RepairOrbit(OrbitAngles& orbit) {
 
 void OrbitScene(SceneRecord& scene, int dx, int dy) {
     constexpr int unitsPerPixel = 4;
+    constexpr int halfTurn = wholeTurn / 2, pole = wholeTurn / 4;
+    constexpr int steepest = pole - 4;   // short of where Mat4LookAlong chooses what is up
+    constexpr int withoutYaw = pole - 2; // from here on it shows all yaws as half a turn
+    if (dx == 0 && dy == 0) {
+        return; // the angles stay as a script has set them
+    }
+    // Scripts and typed lines also put the eye at a pole or beyond: drags go on from what is seen.
     OrbitAngles& orbit = scene.orbitAngles;
-    orbit.yaw = (orbit.yaw + dx * unitsPerPixel) % wholeTurn;
-    orbit.pitch = (orbit.pitch + dy * unitsPerPixel) % wholeTurn;
+    int yaw = orbit.yaw % wholeTurn;
+    int pitch = static_cast<int>(std::remainder(orbit.pitch, wholeTurn));
+    if (std::abs(pitch) > pole) {
+        pitch = (pitch > 0 ? halfTurn : -halfTurn) - pitch;
+        yaw += halfTurn;
+    }
+    if (std::abs(pitch) >= withoutYaw) {
+        yaw = halfTurn;
+    }
+    orbit.yaw = (yaw + dx * unitsPerPixel) % wholeTurn;
+    orbit.pitch = std::clamp(pitch + dy * unitsPerPixel, -steepest, steepest);
 }
 
 void GlideZoom(SceneRecord& scene, float& zoomSpeed, float notches, float frames) {

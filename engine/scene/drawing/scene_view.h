@@ -15,7 +15,7 @@ void PrepareSceneView(SceneRecord& scene);
 
 // Brings a distance that is too small, or no number, back.
 void RepairOrbit(OrbitAngles& orbit);
-// Turns the eye as the pointer drags it, by pixels.
+// Turns the eye as the pointer drags it, by pixels, up to where it looks straight down or up.
 void OrbitScene(SceneRecord& scene, int dx, int dy);
 // Lets the eye glide for so many 60ths of a second. Notches push it away, by large steps from afar
 // and by small ones beside the object; the speed is the caller's to keep, and becomes 0 at the end.

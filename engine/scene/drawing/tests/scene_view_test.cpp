@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "engine/scene/tests/scene_fixture.h"
@@ -22,6 +23,39 @@ TEST(SceneView, ZoomsBySizeOfTheCurrentObject) {
         float speed = 0;
         GlideZoom(scene, speed, c.notches, 1);
         EXPECT_FLOAT_EQ(scene.orbitAngles.distance, c.result);
+    }
+}
+
+// Also from where only scripts, typed lines and older projects put the eye.
+TEST(SceneView, DragsTurnThePictureLittleByLittle) {
+    struct Case {
+        const char* name;
+        OrbitAngles start;
+        int dx, dy;
+        float height; // of the eye at the end, by its distance; up is -y
+    };
+    for (const Case& c : {Case{"to straight down", {700, -331, 1}, 0, -1, -1},
+                          Case{"to straight up", {700, 0, 1}, 0, 1, 1},
+                          Case{"from straight down", {0, -1024, 1}, 0, 1, 1},
+                          Case{"from straight up", {300, 1024, 1}, 0, -1, -1},
+                          Case{"round while looking down", {700, -1022, 1}, 1, 0, -1},
+                          Case{"from beyond the top", {700, -1500, 1}, 0, -1, -1},
+                          Case{"from a turn too far", {-5000, 3200, 1}, 0, 1, 1}}) {
+        SCOPED_TRACE(c.name);
+        SceneRecord scene;
+        scene.orbitAngles = c.start;
+        PutCameraOnOrbit(scene);
+        float largestStep = 0;
+        for (int pixel = 0; pixel < 600; pixel++) {
+            const Mat4 before = scene.viewMatrix;
+            OrbitScene(scene, c.dx, c.dy);
+            PutCameraOnOrbit(scene);
+            for (int i = 0; i < 16; i++) {
+                largestStep = std::max(largestStep, std::abs(scene.viewMatrix[i] - before[i]));
+            }
+        }
+        EXPECT_LT(largestStep, 0.02f);
+        EXPECT_NEAR(scene.camera.y, c.height, 0.001f);
     }
 }
 
