@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <span>
 
+#include "engine/math/directions.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 
@@ -17,9 +19,19 @@ bool MirrorsInPlane(const Object3D& object, const Vec4& plane) {
     });
 }
 
-bool MirrorsAlongOwnPlane(const Object3D& object) {
-    if (object.faces.empty()) { // swapped out
-        return object.planeCount > 0;
+bool IsMirror(const Object3D& object) {
+    const auto planes =
+        std::span(object.planes).first(std::min(object.planeCount, maximumObjectPlanes));
+    const auto isUpright = [](const Vec4& plane) {
+        constexpr float leastLevel = 0.9f; // water may flow down
+        return std::abs(NormalizedPlane(plane).y) < leastLevel;
+    };
+    if (planes.empty()) {
+        return false;
+    }
+    const bool isSwappedOut = object.faces.empty();
+    if (isSwappedOut || std::ranges::any_of(planes, isUpright)) {
+        return true;
     }
     constexpr int enoughFaces = 200;
     constexpr float leastCosine = 0.9f; // water may have waves
@@ -39,9 +51,8 @@ bool MirrorsAlongOwnPlane(const Object3D& object) {
                   Transformed(corners[2], placement) - first);
         const float size = Vec3Length(area);
         whole += size;
-        for (int i = 0; i < object.planeCount; i++) {
-            const Vec4& plane = object.planes[i];
-            const Vec3 normal = {plane.x, plane.y, plane.z};
+        for (size_t i = 0; i < planes.size(); i++) {
+            const Vec3 normal = {planes[i].x, planes[i].y, planes[i].z};
             const float across = std::abs(Vec3Dot(area, normal));
             along[i] += across > leastCosine * size * Vec3Length(normal) ? size : 0;
         }

@@ -8,9 +8,10 @@ struct Object3D;
 
 // Whether a mirroring face of the object lies in the plane.
 bool MirrorsInPlane(const Object3D& object, const Vec4& plane);
-// Whether enough of the mirroring faces, by their area, run along one of the object's planes, also
-// after a script has moved them. Panes that stand in water have its plane, but not such faces.
-bool MirrorsAlongOwnPlane(const Object3D& object);
+// Whether the object shows the reflection in one of its planes, also after a script has moved it.
+// All that is near water has its level plane: panes there have few mirroring faces, by their area,
+// that run along it.
+bool IsMirror(const Object3D& object);
 // Where the points of the plane come to lie. The motion has an inverse.
 Vec4 MovedPlane(const Vec4& plane, const Mat4& motion);
 void MovePlanes(Object3D& object, const Mat4& motion);

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "engine/math/directions.h"
+#include "engine/mesh/mirror_planes.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/scene/drawing/daylight_glow.h"
@@ -62,9 +63,11 @@ void AddMirror(std::vector<Mirror>& mirrors, const SceneRecord& scene, int objec
 // Opaque faces would hide the picture, unless it only goes into the target.
 bool CanReflect(const SceneRecord& scene, int object, int details) {
     const WorldObjectState& state = scene.worldStates[object];
-    return state.inView && scene.worldObjects[object]->status == roomStatus &&
+    const Object3D& mesh = *scene.worldObjects[object];
+    return state.inView && mesh.status == roomStatus &&
            (details == onlyTarget ||
-            (state.buffer != nullptr && state.buffer->hasTransparentRanges));
+            (state.buffer != nullptr && state.buffer->hasTransparentRanges)) &&
+           IsMirror(mesh);
 }
 
 std::vector<Mirror> FindMirrors(const SceneRecord& scene, const SceneFrame& frame, int details) {
@@ -72,8 +75,11 @@ std::vector<Mirror> FindMirrors(const SceneRecord& scene, const SceneFrame& fram
     Vec3Normalize(viewDirection);
     std::vector<Mirror> mirrors;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
+        if (!CanReflect(scene, i, details)) {
+            continue;
+        }
         const int planeCount = std::min(scene.worldObjects[i]->planeCount, maximumObjectPlanes);
-        for (int plane = 0; plane < planeCount && CanReflect(scene, i, details); plane++) {
+        for (int plane = 0; plane < planeCount; plane++) {
             AddMirror(mirrors, scene, i, plane, viewDirection);
         }
     }

@@ -40,7 +40,9 @@ DrawnSurface MakeSurface(const ScenePass& pass, const WorldDraw& draw) {
         SurfaceOf(pass, draw.state, PlaceOfCaster(pass, draw.mesh, draw.state, draw.state.matrix));
     const Vec4& ambient = IsOutside(draw) ? pass.scene.ambient : pass.scene.ambient2;
     surface.ambient = {ambient.x, ambient.y, ambient.z};
-    surface.isMirror = draw.mesh.planeCount > 0;
+    // Light writes no depth, so there it doesn't matter.
+    surface.isMirror = pass.purpose != DrawPurpose::Light && pass.faces != FaceGroups::Opaque &&
+                       HasTransparentFaces(*draw.state.buffer) && IsMirror(draw.mesh);
     return surface;
 }
 
@@ -268,6 +270,6 @@ bool DrawWorldObject(ScenePass& pass, SceneRecord& scene, int object) {
 bool IsWaterSurface(const SceneRecord& scene, int object) {
     const Object3D& mesh = *scene.worldObjects[object];
     const VertexBuffer* buffer = scene.worldStates[object].buffer.get();
-    return mesh.status == exteriorStatus && mesh.planeCount > 0 && buffer != nullptr &&
-           buffer->hasTransparentRanges && MirrorsAlongOwnPlane(mesh);
+    return mesh.status == exteriorStatus && buffer != nullptr && buffer->hasTransparentRanges &&
+           IsMirror(mesh);
 }

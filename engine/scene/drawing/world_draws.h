@@ -10,6 +10,5 @@
 // Returns whether something was drawn.
 bool DrawWorldObject(ScenePass& pass, SceneRecord& scene, int object);
 
-// Objects outside with transparent faces that show the reflection in their plane. What stands in
-// the water has its plane, too, but few faces along it.
+// Mirrors outside with transparent faces.
 bool IsWaterSurface(const SceneRecord& scene, int object);

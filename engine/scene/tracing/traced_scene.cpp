@@ -4,6 +4,7 @@
 #include "engine/animation/posed_vertices.h"
 #include "engine/geometry/face_pieces.h"
 #include "engine/image/texture_texels.h"
+#include "engine/mesh/mirror_planes.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/clone_places.h"
@@ -58,7 +59,7 @@ TracedBody BodyOfWorldObject(const SceneRecord& scene, int object) {
     TracedBody body = {.isSmooth = hasBones || scene.worldStates[object].smoothing != 0,
                        .isStill = !hasBones,
                        .isTurned = IsStoredInsideOut(scene, {false, object}),
-                       .reflects = mesh.planeCount > 0};
+                       .reflects = IsMirror(mesh)};
     SetRoom(body, scene, object);
     return body;
 }

@@ -256,6 +256,37 @@ TEST_F(SceneFrames, PanesAreSortedByWhatIsSeen) {
     EXPECT_EQ(At(32, 32), before);
 }
 
+// All that is near water has its plane. The green pane lies behind each of the others, and is drawn
+// after them.
+TEST_F(SceneFrames, PanesNearWaterStayClear) {
+    constexpr int greenGlass = 5;
+    MakeTexture(greenGlass, {0, 255, 0, 128});
+    const auto makeGlass = [this](SceneObjectState& state, Object3D& mesh, int texture) {
+        std::erase_if(mesh.faces, [](const ObjectFace& face) { return face.normal.y != 0; });
+        for (ObjectFace& face : mesh.faces) {
+            face.nt = texture;
+            face.ref = 1; // transparent
+        }
+        Rebuild(state, mesh);
+    };
+    const int green = AddAddedCube({0, 0, 5}, 1);
+    makeGlass(scene.addedStates[green], *scene.addedObjects[green], greenGlass);
+    scene.addedStates[green].drawOrder = 1;
+    for (const int status : {roomStatus, solidStatus, exteriorStatus}) {
+        const int pane = AddWorldCube(status, {0, 0, 2}, 2);
+        Object3D& mesh = *scene.worldObjects[pane];
+        makeGlass(scene.worldStates[pane], mesh, mirrorTexture);
+        Draw();
+        const ImageBuffer clear = Picture();
+        EXPECT_GT(At(32, 32)[1], At(32, 32)[2]) << status;
+        mesh.planes[0] = {0, 1, 0, -3};
+        mesh.planeCount = 1;
+        Draw();
+        EXPECT_EQ(Picture().pixels, clear.pixels) << status;
+        scene.worldStates[pane].leftOut = true;
+    }
+}
+
 // The lamp lights the side of the green pane that is seen through the red one, which lies in the
 // shadow of a block.
 TEST_F(SceneFrames, PanesAreLitBehindPanes) {
