@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/mesh/mirror_planes.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/scene_record.h"
@@ -37,6 +38,11 @@ bool LiesIn(const Vec4& plane, Object3D& mesh) {
     return std::ranges::all_of(mesh.vertices, [&plane](const ObjectVertex& vertex) {
         return std::abs(PlaneDistance(plane, vertex.calcPosition)) <= tolerance;
     });
+}
+
+bool HasOwnMirror(const Object3D& mesh) {
+    return std::any_of(mesh.planes.begin(), mesh.planes.begin() + mesh.planeCount,
+                       [&mesh](const Vec4& plane) { return MirrorsInPlane(mesh, plane); });
 }
 
 void MirrorWhole(Object3D& mesh) {
@@ -92,14 +98,17 @@ Outcome SetReflection(Edit& edit, const ReflectionOptions& options) {
         MirrorWhole(*mesh);
         SetOnlyPlane(*mesh, plane);
         // The plane cuts all that stands in the water. Only what lies in it is water, too: a ground
-        // would else hide the picture.
+        // would else hide the picture. Mirrors and other water keep their own planes.
         for (const ObjectRef object :
              scene.multiSelectMode ? MarkedObjects(scene) : AllObjects(scene, false)) {
             Object3D& other = ObjectOf(scene, object);
-            if (scene.multiSelectMode || LiesIn(plane, other)) {
+            const bool isWater = scene.multiSelectMode || LiesIn(plane, other);
+            if (isWater) {
                 MirrorWhole(other);
             }
-            SetOnlyPlane(other, plane);
+            if (isWater || !HasOwnMirror(other)) {
+                SetOnlyPlane(other, plane);
+            }
         }
         return Done();
     }

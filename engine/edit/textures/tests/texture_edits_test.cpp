@@ -574,7 +574,7 @@ TEST_F(TextureEdits, MirrorsThatShowNothingSayWhy) {
 // All that stands in the water has its plane, but only what lies in it shows a reflection.
 TEST_F(TextureEdits, WaterIsWhatLiesInItsPlane) {
     const int first = WorldObjectCount(scene);
-    for (const float height : {0.0f, 1.0f, 1.0f}) {
+    for (const float height : {0.0f, 1.0f, 1.0f, 3.0f}) {
         auto mesh = std::make_unique<Object3D>();
         if (height == 0) {
             CreateBoxMesh(*mesh, 9, 9, 9);
@@ -588,8 +588,19 @@ TEST_F(TextureEdits, WaterIsWhatLiesInItsPlane) {
     scene.multiSelectMode = scene.editTargetAdded = false;
     scene.selectedObjectIndex[0] = first + 1;
     EXPECT_TRUE(IsDone(SetReflection(edit, {.texture = 5, .opacity = 50, .isWater = true})));
-    for (int i = 0; i < 3; i++) {
+    const auto planeOf = [&](int i) { return scene.worldObjects[first + i]->planes[0]; };
+    const Vec4 plane = planeOf(1);
+    for (int i = 0; i < 4; i++) {
         EXPECT_EQ(scene.worldObjects[first + i]->planeCount, 1);
-        EXPECT_EQ(scene.worldObjects[first + i]->faces[0].ref, i == 0 ? 0 : 1) << i;
+        EXPECT_EQ(planeOf(i), plane) << i;
+        EXPECT_EQ(scene.worldObjects[first + i]->faces[0].ref, i == 1 || i == 2 ? 1 : 0) << i;
     }
+
+    // What mirrors already keeps its own plane.
+    scene.selectedObjectIndex[0] = first + 3;
+    EXPECT_TRUE(IsDone(SetReflection(edit, {.texture = 5, .opacity = 50, .isWater = true})));
+    EXPECT_NE(planeOf(3), plane);
+    EXPECT_EQ(planeOf(0), planeOf(3));
+    EXPECT_EQ(planeOf(1), plane);
+    EXPECT_EQ(planeOf(2), plane);
 }
