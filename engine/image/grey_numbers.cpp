@@ -12,7 +12,7 @@ bool IsHeight(float number) {
     return number > deepest && number < highest;
 }
 
-// From 0 at `low` to 255 at `high`; what is no height is 0.
+// From 0 at `low` to 255 at `high`; what is no number between them is 0.
 bool Stretch(const GreyNumbers& map, float low, float high, ImageBuffer& picture) {
     ImageBuffer stretched;
     if (!CreateImage(stretched, map.width, map.height, true)) {
@@ -20,7 +20,8 @@ bool Stretch(const GreyNumbers& map, float low, float high, ImageBuffer& picture
     }
     const float scale = high > low ? 255 / (high - low) : 0;
     std::ranges::transform(map.numbers, stretched.pixels.begin(), [&](float number) {
-        return IsHeight(number) ? static_cast<uint8_t>((number - low) * scale) : uint8_t{0};
+        const bool isBetween = number >= low && number <= high;
+        return isBetween ? static_cast<uint8_t>((number - low) * scale) : uint8_t{0};
     });
     picture = std::move(stretched);
     return true;
@@ -62,7 +63,14 @@ bool HeightsOfMap(const GreyNumbers& map, ImageBuffer& heights) {
 }
 
 bool PictureOfNumbers(const GreyNumbers& numbers, ImageBuffer& picture) {
-    const bool areShades = std::ranges::all_of(
-        numbers.numbers, [](float number) { return number >= 0 && number <= 1; });
-    return areShades ? Stretch(numbers, 0, 1, picture) : HeightsOfMap(numbers, picture);
+    constexpr float whiteOf32Bits = 4294967296;
+    const auto areShades = [&](float white) {
+        return std::ranges::all_of(numbers.numbers,
+                                   [&](float number) { return number >= 0 && number <= white; });
+    };
+    if (areShades(1)) {
+        return Stretch(numbers, 0, 1, picture);
+    }
+    return HeightsOfMap(numbers, picture) ||
+           (areShades(whiteOf32Bits) && Stretch(numbers, 0, whiteOf32Bits, picture));
 }

@@ -23,5 +23,5 @@ struct GreyNumbers {
 [[nodiscard]] bool HeightsOfMap(const GreyNumbers& map, ImageBuffer& heights);
 
 // A grey picture of what the numbers are: shades if all lie between 0, black, and 1, white; else
-// heights.
+// heights or, where no land is that high, shades of 32 bits.
 [[nodiscard]] bool PictureOfNumbers(const GreyNumbers& numbers, ImageBuffer& picture);

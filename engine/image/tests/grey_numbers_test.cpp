@@ -75,10 +75,14 @@ TEST(GreyNumbers, PicturesAreShadesOrHeights) {
     const ImageBuffer original = MakeTestPicture(13, 7);
     ImageBuffer grey;
     ASSERT_TRUE(LoadPngMemory(ConvertPicture(original, "png", "-colorspace gray -depth 8"), grey));
-    const Bytes file = ConvertPicture(
-        original, "tiff",
-        "-colorspace gray -depth 32 -compress Zip -define quantum:format=floating-point");
-    ASSERT_TRUE(DecodeTiff(file, picture));
-    EXPECT_LE(LargestDifference(picture, grey), 1);
-    CheckDamagedCopies(DecodeTiff, file);
+    for (const char* format : {"floating-point", "unsigned"}) {
+        SCOPED_TRACE(format);
+        const Bytes file = ConvertPicture(
+            original, "tiff",
+            std::string("-colorspace gray -depth 32 -compress Zip -define quantum:format=") +
+                format);
+        ASSERT_TRUE(DecodeTiff(file, picture));
+        EXPECT_LE(LargestDifference(picture, grey), 1);
+        CheckDamagedCopies(DecodeTiff, file);
+    }
 }
