@@ -61,7 +61,7 @@ struct ProbeWork {
 void ReadSides(ProbeWork& work, JobControl&) {
     ImageBuffer picture;
     if (LoadImageByExtension(work.path, picture)) {
-        work.sides = CutProbeCross(picture);
+        work.sides = CutProbeCross(std::move(picture));
     }
 }
 
@@ -106,14 +106,14 @@ Outcome PlaceUnrolled(Edit& edit, ProbeWork& work) {
 
 } // namespace
 
-std::optional<std::array<ImageBuffer, 6>> CutProbeCross(const ImageBuffer& picture) {
+std::optional<std::array<ImageBuffer, 6>> CutProbeCross(ImageBuffer picture) {
     const int width = picture.width, height = picture.height;
     const bool isStanding = width / 3 == height / 4;
     const int side = isStanding ? width / 3 : width / 4;
-    if (picture.grey || picture.pixels.empty() || side == 0 ||
-        (!isStanding && width / 4 != height / 3)) {
+    if (picture.pixels.empty() || side == 0 || (!isStanding && width / 4 != height / 3)) {
         return std::nullopt;
     }
+    ExpandGreyImage(picture);
     const CrossTiles& cross = isStanding ? standingCross : lyingCross;
     std::array<ImageBuffer, 6> sides;
     std::ranges::transform(cross, sides.begin(),

@@ -14,5 +14,5 @@ Outcome LoadProbeTextures(Edit& edit, const std::string& path);
 Outcome LoadProbeTextureAsCylindrical(Edit& edit, const std::string& path);
 
 // The squares in the order of probeSides. Nothing: the picture is no cross.
-std::optional<std::array<ImageBuffer, 6>> CutProbeCross(const ImageBuffer& picture);
+std::optional<std::array<ImageBuffer, 6>> CutProbeCross(ImageBuffer picture);
 ImageBuffer UnrollProbe(const std::array<ImageBuffer, 6>& sides, int width, int height);

@@ -524,6 +524,10 @@ TEST_F(TextureEdits, ProbeCrosses) {
     ASSERT_TRUE(CreateImage(square, 32, 32));
     EXPECT_FALSE(CutProbeCross(square));
     EXPECT_FALSE(CutProbeCross({}));
+    const auto greySides = CutProbeCross(
+        {.pixels = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11}, .width = 3, .height = 4, .grey = true});
+    ASSERT_TRUE(greySides);
+    EXPECT_EQ((*greySides)[2].pixels, (std::vector<uint8_t>{5, 5, 5, 255}));
 }
 
 // A box of red and green halves: each face's middle shows the colour of its place.
