@@ -84,8 +84,8 @@ void ClickTabBar(EditorProgram& program, const TabBarHit& hit) {
         DoCloseSceneTab(program, hit.tab);
     } else if (hit.part == TabBarPart::NewTab) {
         DoNewSceneTab(program);
-    } else if (!IsLent(program.tabs, *program.tabs.tabs[hit.tab])) {
-        Show(program, hit.tab);
+    } else {
+        ChooseSceneTab(program, hit.tab);
     }
 }
 
@@ -154,13 +154,18 @@ void RunSceneTabBar(EditorProgram& program) {
     }
 }
 
+void ChooseSceneTab(EditorProgram& program, int tab) {
+    if (program.workerDone && program.opening == nullptr &&
+        !IsLent(program.tabs, *program.tabs.tabs[tab])) {
+        Show(program, tab);
+    }
+}
+
 void SlideSceneTabs(EditorProgram& program, int step) {
     const int count = static_cast<int>(program.tabs.tabs.size());
-    const int next = (program.tabs.current + step + count) % count;
     const bool isDragging = program.input.mouseButtons != std::array<bool, 3>{};
-    if (!isDragging && program.workerDone && program.opening == nullptr &&
-        !IsLent(program.tabs, *program.tabs.tabs[next])) {
-        Show(program, next);
+    if (!isDragging) {
+        ChooseSceneTab(program, (program.tabs.current + step + count) % count);
     }
 }
 

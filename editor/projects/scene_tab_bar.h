@@ -40,8 +40,10 @@ void AdvanceSceneTabBar(EditorProgram& program);
 // And behind it, with the full viewport: draws the bar, and takes a click on it.
 void RunSceneTabBar(EditorProgram& program);
 
-// Shows the next tab (1) or the previous one (-1), as a click on it does. Nothing happens
-// while a mouse button is held: a tool's drag belongs to the scene it began in.
+// What a click on a tab does: it is shown, unless long work goes on or a game has borrowed it.
+void ChooseSceneTab(EditorProgram& program, int tab);
+// The same for the next tab (1) or the previous one (-1). Nothing happens while a mouse button is
+// held: a tool's drag belongs to the scene it began in.
 void SlideSceneTabs(EditorProgram& program, int step);
 
 // Commands. Both do nothing while a game runs.

@@ -8,6 +8,7 @@
 #include "editor/projects/modules.h"
 #include "editor/projects/project_opening.h"
 #include "editor/projects/project_saving.h"
+#include "editor/projects/scene_tab_bar.h"
 #include "editor/projects/scene_tabs.h"
 #include "platform/ui/messages.h"
 
@@ -15,8 +16,15 @@ namespace {
 
 enum Button { saveButton, discardButton, forgetButton };
 
-Awaited<int> AskAboutTab(const SceneTab& tab, const std::string& action) {
-    const std::string name = tab.title.empty() ? "The new project" : '"' + tab.title + '"';
+// Empty for the tab that the user sees.
+std::string PlaceOf(const EditorProgram& program, int tab) {
+    return tab == program.tabs.current ? "" : " in tab " + std::to_string(tab + 1);
+}
+
+Awaited<int> AskAboutTab(const EditorProgram& program, int tab, const std::string& action) {
+    const std::string& title = program.tabs.tabs[tab]->title;
+    const std::string name =
+        (title.empty() ? "The new project" : '"' + title + '"') + PlaceOf(program, tab);
     return Awaited<int>([name, action](std::function<void(int)> answered) {
         ShowMessage({.text = name + " has changes that are not saved.",
                      .buttons = {"Save", action + " without saving", "Forget"}},
@@ -50,15 +58,18 @@ DialogFlow SettleTabs(EditorProgram& program, std::vector<int> tabs, std::string
                       std::function<void()> goOn) {
     EndGesture(program); // what it has changed counts
     for (const int tab : tabs) {
+        ChooseSceneTab(program, tab); // the user takes the question for one about what is shown
         if (HasUnsavedEffect(program, tab) &&
-            !co_await AskQuestion("Shaders Edit", "The shader has changes that aren't saved.",
-                                  action + " without saving")) {
+            !co_await AskQuestion(
+                "Shaders Edit",
+                "The shader" + PlaceOf(program, tab) + " has changes that aren't saved.",
+                action + " without saving")) {
             co_return;
         }
         if (!program.tabs.tabs[tab]->session->project.hasChanges) {
             continue;
         }
-        const int button = co_await AskAboutTab(*program.tabs.tabs[tab], action);
+        const int button = co_await AskAboutTab(program, tab, action);
         bool isSettled = button == discardButton;
         if (button == saveButton) {
             isSettled = co_await SaveTab(program, tab);

@@ -10,8 +10,8 @@
 struct EditorProgram;
 
 // For each of these tabs that has changes the user chooses "Save", "<action> without saving" or
-// "Forget". goOn is called when all are settled, which may be at once; never after "Forget" or a
-// save that failed.
+// "Forget", and sees the tab meanwhile. goOn is called when all are settled, which may be at once;
+// never after "Forget" or a save that failed: then the tab in question stays in view.
 void AskAboutUnsavedWork(EditorProgram& program, std::vector<int> tabs, std::string action,
                          std::function<void()> goOn);
 // The same for the tab that is shown.

@@ -14,6 +14,8 @@ namespace {
 
 using testing::HasSubstr;
 
+constexpr int textOfMessage = 1109;
+
 class FileCommands : public CommandTest {
 protected:
     std::string Path(std::string_view name) { return JoinPath(folder.Path(), name); }
@@ -100,28 +102,42 @@ TEST_F(FileCommands, AFailedSaveNamesTheFolderAndChangesNothing) {
     EXPECT_EQ(Open().path + program.settings.recentFiles[0], "");
 }
 
-TEST_F(FileCommands, QuittingOffersToSaveEachTab) {
-    ASSERT_TRUE(CreateScene(program));
+TEST_F(FileCommands, QuittingShowsEachTabAndOffersToSaveIt) {
+    ASSERT_TRUE(CreateScene(program) && CreateScene(program));
     for (const auto& tab : program.tabs.tabs) {
         tab->session->project.hasChanges = true;
     }
+    ShowSceneTab(program, 2);
     bool quits = false;
     const auto quit = [&] {
         AskAboutUnsavedWork(program, TabsWithChanges(program), "Quit", [&] { quits = true; });
     };
     quit();
+    EXPECT_EQ(program.tabs.current, 0);
     Press("Save");
     AnswerFileQuestion({});
     EXPECT_EQ(TopDialog(), nullptr);
     quit();
     Press("Save");
     AnswerFileQuestion({Path("first")});
+    EXPECT_EQ(program.tabs.current, 1);
+    Press("Quit without saving");
+    EXPECT_EQ(program.tabs.current, 2);
     Press("Forget");
     EXPECT_FALSE(quits);
+    EXPECT_EQ(program.tabs.current, 2);
     EXPECT_TRUE(FileExists(Path("first.ovq")));
+    EXPECT_EQ(TabsWithChanges(program), (std::vector{1, 2}));
+
+    program.workerDone = false; // long work on the third one, which stays in view
     quit();
+    EXPECT_EQ(program.tabs.current, 2);
+    EXPECT_THAT(TopDialog()->Text(textOfMessage), HasSubstr("in tab 2"));
+    Press("Quit without saving");
+    EXPECT_THAT(TopDialog()->Text(textOfMessage), Not(HasSubstr("in tab")));
     Press("Quit without saving");
     EXPECT_TRUE(quits);
+    program.workerDone = true;
 }
 
 TEST_F(FileCommands, AReleaseHasTheProjectAsItIs) {
