@@ -34,6 +34,9 @@ constexpr Softness MakeSoftness(float angle, float damping) {
     return {angle / a, b / (1 + b), 1 / (1 + b)};
 }
 
+// A quarter of a swing: towers lean on softer constraints, and firmer ones shake.
+constexpr float firmAngle = 1.6f;
+
 // ---- Bodies
 
 // Of a disc, or of the box around the outline. Those of jointed bodies are given.
@@ -168,7 +171,7 @@ ContactConstraint2D PrepareContact(const Physics2DWorld& world, Solver2D& solver
 }
 
 void SolveContact(Solver2D& solver, ContactConstraint2D& constraint, bool isSoft) {
-    constexpr Softness softness = MakeSoftness(0.8f, 10);
+    constexpr Softness softness = MakeSoftness(firmAngle, 10);
     ContactRow2D &normal = constraint.normal, &across = constraint.across;
     float speed = SpeedAlong(solver, constraint, normal);
     float kept = normal.impulse, mass = normal.mass;
@@ -267,7 +270,8 @@ Vec2 SpeedOfGap(const Solver2D& solver, const JointConstraint2D& constraint) {
 // The anchors come together, in short sub-steps no faster than in long ones: what is left of that
 // speed would carry them far in the next long one.
 void SolvePoint(Solver2D& solver, const JointConstraint2D& constraint, bool isSoft) {
-    const Softness softness = isSoft ? MakeSoftness(1.6f * solver.shortness, 2) : Softness{0, 1, 0};
+    const Softness softness =
+        isSoft ? MakeSoftness(firmAngle * solver.shortness, 2) : Softness{0, 1, 0};
     const Mover2D &a = solver.movers[constraint.a], &b = solver.movers[constraint.b];
     const Vec2 rA = constraint.armA, rB = constraint.armB;
     const float masses = a.inverseMass + b.inverseMass;
@@ -356,10 +360,16 @@ void SolveJoints(Solver2D& solver, bool isSoft) {
     }
 }
 
+// The ground has the last word, or heavy bodies would press light ones through it.
 void SolveAll(Solver2D& solver, bool isSoft) {
     SolveJoints(solver, isSoft);
-    for (ContactConstraint2D& contact : solver.contacts) {
-        SolveContact(solver, contact, isSoft);
+    const int ground = static_cast<int>(solver.movers.size()) - 1;
+    for (const bool withGround : {false, true}) {
+        for (ContactConstraint2D& contact : solver.contacts) {
+            if ((contact.b == ground) == withGround) {
+                SolveContact(solver, contact, isSoft);
+            }
+        }
     }
 }
 

@@ -34,8 +34,9 @@ void AddPyramid(Physics2DWorld& world) {
     }
 }
 
+template <int height>
 void AddTower(Physics2DWorld& world) {
-    for (int i = 0; i < 10; i++) {
+    for (int i = 0; i < height; i++) {
         AddCrate(world, {0, 0.5f + static_cast<float>(i)});
     }
 }
@@ -60,9 +61,9 @@ struct Case {
 } // namespace
 
 TEST(Piles2D, StandStill) {
-    for (const Case& c :
-         {Case{"pair", AddPair, 60}, Case{"pyramid", AddPyramid, 12}, Case{"tower", AddTower, 30},
-          Case{"arch", AddArch, 60}, Case{"heavy on light", AddHeavyOnLight, 30}}) {
+    for (const Case& c : {Case{"pair", AddPair, 60}, Case{"pyramid", AddPyramid, 12},
+                          Case{"tower", AddTower<10>, 30}, Case{"high tower", AddTower<15>, 60},
+                          Case{"arch", AddArch, 60}, Case{"heavy on light", AddHeavyOnLight, 30}}) {
         for (const int frameRate : {30, 60, 144}) {
             SCOPED_TRACE(testing::Message() << c.name << ", " << frameRate);
             Physics2DWorld world;
@@ -158,6 +159,23 @@ TEST(Piles2D, CratesStayOnHills) {
         }
         for (const std::unique_ptr<Body2D>& body : world.dynamicBodies) {
             EXPECT_GT(body->position.y, 0) << variant;
+        }
+    }
+}
+
+TEST(Piles2D, HeavyCratesDontPressLightOnesThroughTheGround) {
+    for (const int frameRate : {30, 60, 144}) {
+        for (int height = 3; height < 13; height++) {
+            Physics2DWorld world;
+            world.gravity = 10;
+            world.iterations = 8;
+            AddFloor2D(world, 100);
+            const Body2D& light = AddCrate(world, {0, 0.3f}, {0.3f, 0.3f});
+            AddCrate(world, {0.1f, static_cast<float>(height)}, {0.7f, 0.7f}, 10);
+            for (int i = 0; i < 5 * frameRate; i++) {
+                Process2DPhysics(world, 1 / static_cast<float>(frameRate));
+            }
+            EXPECT_GT(light.position.y, 0) << frameRate << ", " << height;
         }
     }
 }
