@@ -198,13 +198,17 @@ bool HasProbe(const ScenePass& pass) {
 
 MapView ViewOfMap(const ScenePass& pass, const PassLight& light, const CasterNotes& notes,
                   const ShadowMaps& maps, int map) {
+    // With 135 degrees a lamp's maps would leave gaps where three of them meet, such as straight
+    // above it. This makes them 139.5 wide.
+    constexpr float overlap = 0.1f;
     const float angle = pass.state.fourtyAngle;
     switch (light.kind) {
         case LightKind::Daylight:
             return ViewOfSun(pass, light, notes, maps.format.side);
         case LightKind::Point:
             return HasProbe(pass) ? MapView{light.position, tetraDirections[map], 120, 0.8f}
-                                  : MapView{light.position, tetraDirections[map], angle};
+                                  : MapView{light.position, tetraDirections[map],
+                                            std::lerp(angle, 180.0f, overlap)};
         case LightKind::Spot:
             return {light.position, light.direction, angle};
         case LightKind::SpotMap:

@@ -250,6 +250,37 @@ TEST_F(ShadowBuilding, MapsFollowPaintedPanes) {
     }
 }
 
+// What lies in no map is lit through all that hides the lamp.
+TEST_F(ShadowBuilding, MapsOfLampsLeaveNoGaps) {
+    constexpr float readPart = 0.99f; // effects leave out the edges
+    const Vec3 lamp = {0, -4, 0};
+    UseMethod(2);
+    AddLamp(lamp, {1, 1, 1}, 0.05f, 100);
+    const int block = AddBlock({0, -2, 0});
+    PrepareFrame();
+    scene.addedStates[block].lights = {0, -1, -1};
+    ScenePass pass(state, scene);
+    pass.method = 2;
+    PassLight light = LightOfScene(pass, 0);
+    ASSERT_TRUE(BuildShadows(pass, light));
+    for (int height = -90; height <= 90; height++) {
+        for (int turn = 0; turn < 360; turn++) {
+            const float up = static_cast<float>(height) * degreesToRadians;
+            const float around = static_cast<float>(turn) * degreesToRadians;
+            const Vec3 p = lamp + Vec3{std::cos(up) * std::cos(around), -std::sin(up),
+                                       std::cos(up) * std::sin(around)};
+            EXPECT_TRUE(std::ranges::any_of(
+                light.mapViews,
+                [&](const Mat4& m) {
+                    const float w = p.x * m[3] + p.y * m[7] + p.z * m[11] + m[15];
+                    const Vec3 place = Transformed(p, m);
+                    return std::max(std::abs(place.x), std::abs(place.y)) < readPart * w;
+                }))
+                << height << " degrees up, turned by " << turn;
+        }
+    }
+}
+
 // By order of a script, whatever moves.
 TEST_F(ShadowBuilding, SunKeepsItsMap) {
     UseMethod(1);
