@@ -250,6 +250,35 @@ TEST_F(ShadowBuilding, MapsFollowPaintedPanes) {
     }
 }
 
+// The block leans towards the sun, so that its right side lies along the rays: nothing beside it is
+// hidden, though the map's texels are half a unit wide.
+TEST_F(ShadowBuilding, NoDarkLinesBelowFacesAlongTheRays) {
+    UseMethod(2);
+    AddGround(daylightNumber);
+    const int block = AddBlock({0.25f, -1, 0});
+    Object3D& mesh = *scene.addedObjects[block];
+    for (ObjectVertex& vertex : mesh.vertices) {
+        vertex.y = vertex.y < 0 ? -5.0f : 1.0f;
+        vertex.x += vertex.y - 1;
+    }
+    std::shared_ptr<VertexBuffer>& buffer = scene.addedStates[block].buffer;
+    buffer = CreateVertexBufferFromObject(device, mesh, buffer->flags);
+    scene.lightDirection = {0.70710678f, 0.70710678f, 0};
+    scene.lightColor = {0, 1, 0};
+    scene.forcedShadowMapDistance = 1024;
+    PrepareFrame();
+    scene.addedStates[block].lights = {daylightNumber, -1, -1};
+    for (const int method : {1, 2}) {
+        SCOPED_TRACE(method);
+        ScenePass pass(state, scene);
+        pass.method = method;
+        PassLight sun = DaylightOfScene(pass);
+        EXPECT_TRUE(DrawWith(pass, sun));
+        EXPECT_EQ(At(35, 32)[1], 0);
+        EXPECT_GT(At(37, 32)[1], 100);
+    }
+}
+
 // What lies in no map is lit through all that hides the lamp.
 TEST_F(ShadowBuilding, MapsOfLampsLeaveNoGaps) {
     constexpr float readPart = 0.99f; // effects leave out the edges
