@@ -61,14 +61,17 @@ void SmearToTheRight(Mask& mask) {
     }
 }
 
-// Numbers the parts of a letter that hang together, from 1 on. 0: no ink. The thin strokes of small
-// letters often hang together by the corners of their pixels alone.
+// Numbers the parts of a letter that hang together, from 1 on. 0: no stroke. The thin strokes of
+// small letters often hang together by the corners of their pixels alone, and where they lie between
+// two rows of pixels, they are too faint to be ink before they are bold.
 std::vector<int> NumberParts(const Mask& mask) {
+    const int strongest = mask.pixels.empty() ? 0 : *std::ranges::max_element(mask.pixels);
+    const int threshold = strongest / 4; // more is a stroke, less the blur between two dots
     std::vector<int> parts(mask.pixels.size());
     std::vector<int> open;
     int count = 0;
     for (int start = 0; start < std::ssize(parts); start++) {
-        if (mask.pixels[start] <= inkThreshold || parts[start] != 0) {
+        if (mask.pixels[start] <= threshold || parts[start] != 0) {
             continue;
         }
         parts[start] = ++count;
@@ -79,7 +82,7 @@ std::vector<int> NumberParts(const Mask& mask) {
             for (int besideY = y - 1; besideY <= y + 1; besideY++) {
                 for (int besideX = x - 1; besideX <= x + 1; besideX++) {
                     const int place = besideY * mask.width + besideX;
-                    if (mask.At(besideX, besideY) > inkThreshold && parts[place] == 0) {
+                    if (mask.At(besideX, besideY) > threshold && parts[place] == 0) {
                         parts[place] = count;
                         open.push_back(place);
                     }

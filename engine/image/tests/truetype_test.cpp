@@ -128,6 +128,15 @@ TEST(TrueType, SmallBoldLettersHaveNoNotches) {
     }
 }
 
+// Its lower bow lies between two rows of pixels, so each of them is faint.
+TEST(TrueType, BoldLettersKeepFaintStrokes) {
+    const std::optional<ImageBuffer> picture =
+        RasterizeTrueTypeFont(FontFile("dejavuserif.ttf"), {.size = 13, .bold = 12});
+    ASSERT_TRUE(picture);
+    std::map<int, std::map<int, int>> strokes = CountStrokes(*picture);
+    EXPECT_TRUE(std::ranges::any_of(strokes['u'], [](const auto& row) { return row.second == 1; }));
+}
+
 TEST(TrueType, RefusesWhatIsNoFont) {
     const std::vector<uint8_t> file = FontFile();
     EXPECT_FALSE(RasterizeTrueTypeFont({}, {}));
