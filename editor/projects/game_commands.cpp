@@ -116,6 +116,11 @@ bool KeepAlive(EditorProgram& program, std::string_view awaited) {
     program.shares.Get<StopTip>().isShown = true;
     ReleaseKeys(Keys(program));
     program.input.mouseButtons = {};
+    // Its script may wait until the pad is let go.
+    if (GameInput& input = program.host->input; input.joystick.isConnected) {
+        program.shares.Get<GamePadReader>().Read(input.pads);
+        PollJoystick(input, 0);
+    }
     return KeepWindowsAliveUntilStopped();
 }
 

@@ -62,8 +62,8 @@ void SmearToTheRight(Mask& mask) {
 }
 
 // Numbers the parts of a letter that hang together, from 1 on. 0: no stroke. The thin strokes of
-// small letters often hang together by the corners of their pixels alone, and where they lie between
-// two rows of pixels, they are too faint to be ink before they are bold.
+// small letters often hang together by the corners of their pixels alone. Between two rows of
+// pixels they are too faint to be ink before they are bold.
 std::vector<int> NumberParts(const Mask& mask) {
     const int strongest = mask.pixels.empty() ? 0 : *std::ranges::max_element(mask.pixels);
     const int threshold = strongest / 4; // more is a stroke, less the blur between two dots

@@ -74,6 +74,20 @@ TEST_F(JoystickTest, UnpluggingReleasesAll) {
     EXPECT_FALSE(input.padUsed);
 }
 
+// As when another window takes it. The stick doesn't move meanwhile, and is pushed no second time.
+TEST_F(JoystickTest, LosingTheKeyboardLeavesThePadHeld) {
+    ApplyKeyEvent(keys, {.key = Key::Up, .down = true});
+    pad.leftStick.x = 1;
+    pad.buttons = {true};
+    EXPECT_EQ(Poll(), "UR");
+    ReleaseKeys(keys);
+    EXPECT_EQ(Poll(), "R");
+    EXPECT_EQ(keys.keyStates[Key::Space], 1);
+    pad = {};
+    EXPECT_EQ(Poll(), "");
+    EXPECT_EQ(keys.keyStates[Key::Space], 0);
+}
+
 TEST_F(JoystickTest, TheSecondStickMovesThePointer) {
     pad.rightStick = {1, -0.5f};
     Poll();
