@@ -179,8 +179,7 @@ bool Player::OpenProject(const std::string& path, bool isNext, std::string& prob
         problem = Joined("The script of ", path, " has errors.\n", session.game->scripts.errors[0]);
         return false;
     }
-    keys = {};
-    controllerKeys = {}; // what is still held is pressed anew
+    keys = {}; // what is still held is pressed anew
     host.input.keys = &keys;
     ResetGameInput(host.input);
     return StartGame(problem);
@@ -212,8 +211,8 @@ void Player::TakeControllers(const HeadsetFrame& frame) {
         }
     }
     const auto press = [&](int key, bool isDown) {
-        if (std::exchange(controllerKeys[key], isDown) != isDown) {
-            keys.keyStates[key] = isDown ? 1 : 0;
+        if (keys.isHeldElsewhere[key] != isDown) {
+            HoldKey(keys, key, isDown);
         }
     };
     // Taken, as pads have other keys here than in the editor.

@@ -87,7 +87,6 @@ private:
     std::array<Mat4, 2> handPoses;
     double lastStep = 0;
     int quietSteps = 4;                        // at the start, which is slow: they last one frame
-    std::array<bool, 512> controllerKeys = {}; // that controllers and pads hold down
     bool padClicks = false;
     std::optional<std::array<int, 2>> dragPlace; // of the pointer, while it turns the view
     float zoomSpeed = 0;

@@ -23,8 +23,8 @@ int AxisSteps(float axis) {
 
 // The key of the direction's sign goes down, and the other one up.
 void SetArrows(GameInput& input, float direction, int lessKey, int moreKey) {
-    input.keys->keyStates[lessKey] = direction < 0 ? 1 : 0;
-    input.keys->keyStates[moreKey] = direction > 0 ? 1 : 0;
+    HoldKey(*input.keys, lessKey, direction < 0);
+    HoldKey(*input.keys, moreKey, direction > 0);
     input.padUsed = input.padUsed || direction != 0;
 }
 
@@ -67,7 +67,7 @@ void FollowButtons(GameInput& input, const std::vector<bool>& buttons) {
             continue;
         }
         const int state = isDown ? 1 : 0;
-        input.keys->keyStates[buttonUses[i].key] = state;
+        HoldKey(*input.keys, buttonUses[i].key, isDown);
         input.joystickButtons[buttonUses[i].entry] = state;
         if (i == 0) {
             input.mouseButtons[0] = state;

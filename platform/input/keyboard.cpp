@@ -1,7 +1,5 @@
 #include "platform/input/keyboard.h"
 
-#include <utility>
-
 namespace {
 
 struct SidedKey {
@@ -20,11 +18,6 @@ constexpr std::array<int, 4> wasdScanCodes = {17, 31, 30, 32};
 // Nobody may want the text, as while a game runs.
 constexpr size_t longestTypedText = 4096;
 
-void SetKey(KeyTable& keys, int key, int state) {
-    keys.keyStates[key] = state;
-    keys.isHeldOnKeyboard[key] = state != 0;
-}
-
 bool IsControlCharacter(char32_t c) {
     return c < 32 || (c >= 127 && c < 160);
 }
@@ -34,14 +27,14 @@ bool IsControlCharacter(char32_t c) {
 void ApplyKeyEvent(KeyTable& keys, const KeyEvent& event) {
     const int state = event.down ? 1 : 0;
     if (event.key > 0 && event.key < static_cast<int>(keys.keyStates.size())) {
-        SetKey(keys, event.key, state);
+        keys.keyStates[event.key] = state;
         if (event.down) {
             keys.lastKeyCode = event.key;
         }
     }
     for (const SidedKey& key : sidedKeys) {
         if (event.key == key.left || event.key == key.right) {
-            SetKey(keys, key.either, keys.keyStates[key.left] | keys.keyStates[key.right]);
+            keys.keyStates[key.either] = keys.keyStates[key.left] | keys.keyStates[key.right];
         }
     }
     for (size_t i = 0; i < wasdScanCodes.size(); i++) {
@@ -61,10 +54,15 @@ void ApplyKeyEvent(KeyTable& keys, const KeyEvent& event) {
     }
 }
 
+void HoldKey(KeyTable& keys, int key, bool isDown) {
+    keys.keyStates[key] = isDown ? 1 : 0;
+    keys.isHeldElsewhere[key] = isDown;
+}
+
 void ReleaseKeys(KeyTable& keys, bool modifiersToo) {
     for (int key = 0; key < std::ssize(keys.keyStates); key++) {
         const bool isModifier = IsModifier(key) || (key >= Key::Shift && key <= Key::Alt);
-        if ((modifiersToo || !isModifier) && std::exchange(keys.isHeldOnKeyboard[key], false)) {
+        if (!keys.isHeldElsewhere[key] && (modifiersToo || !isModifier)) {
             keys.keyStates[key] = 0;
         }
     }

@@ -79,8 +79,8 @@ struct KeyEvent {
 
 struct KeyTable {
     std::array<int, 512> keyStates{}; // 1 from press to release, and again with each repetition
-    std::array<bool, 512> isHeldOnKeyboard{}; // game pads and scripts press keys, too
-    std::array<int, 4> wasdKeys{};            // the keys in the places of W, S, A and D
+    std::array<bool, 512> isHeldElsewhere{}; // by HoldKey
+    std::array<int, 4> wasdKeys{};           // the keys in the places of W, S, A and D
     int lastKeyCode = 0;
     bool capsLockOn = false;
     // Characters that nobody has taken yet, oldest first, without control characters. Clear it when
@@ -90,7 +90,11 @@ struct KeyTable {
 
 void ApplyKeyEvent(KeyTable& keys, const KeyEvent& event);
 
-// What the keyboard holds goes up, as when another window takes it. Typed text stays.
+// Presses or releases a key in the name of a game pad or a hand.
+void HoldKey(KeyTable& keys, int key, bool isDown);
+
+// Keys up, as when another window takes the keyboard. Typed text stays, and so does what is held
+// elsewhere.
 void ReleaseKeys(KeyTable& keys, bool modifiersToo = true);
 
 // Takes the oldest typed character; 0: none.

@@ -108,7 +108,7 @@ protected:
     }
     void Hold(std::initializer_list<int> keys) {
         for (const int key : keys) {
-            ApplyKeyEvent(Keys(program), {.key = key, .down = true});
+            Keys(program).keyStates[key] = 1;
         }
     }
 };
