@@ -9,58 +9,87 @@
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 
-bool MirrorsInPlane(const Object3D& object, const Vec4& plane) {
+namespace {
+
+std::array<Vec3, 3> StandingCorners(const Object3D& object, const ObjectFace& face,
+                                    const Mat4& placement) {
+    const auto corners = FaceCorners(object, face);
+    return {Transformed(corners[0], placement), Transformed(corners[1], placement),
+            Transformed(corners[2], placement)};
+}
+
+bool LiesIn(const Vec4& plane, const std::array<Vec3, 3>& corners) {
     constexpr float tolerance = 0.01f;
-    const Mat4 placement = StandingPlacement(object);
-    return std::ranges::any_of(object.faces, [&](const ObjectFace& face) {
-        return face.ref != 0 && std::ranges::all_of(FaceCorners(object, face), [&](const Vec3& p) {
-                   return std::abs(PlaneDistance(plane, Transformed(p, placement))) <= tolerance;
-               });
+    return std::ranges::all_of(corners, [&plane](const Vec3& corner) {
+        return std::abs(PlaneDistance(plane, corner)) <= tolerance;
     });
 }
 
-bool IsMirror(const Object3D& object) {
+bool IsLevel(const Vec4& plane) {
+    constexpr float leastLevel = 0.9f; // water may flow down
+    return std::abs(NormalizedPlane(plane).y) >= leastLevel;
+}
+
+} // namespace
+
+bool MirrorsInPlane(const Object3D& object, const Vec4& plane) {
+    const Mat4 placement = StandingPlacement(object);
+    return std::ranges::any_of(object.faces, [&](const ObjectFace& face) {
+        return face.ref != 0 && LiesIn(plane, StandingCorners(object, face, placement));
+    });
+}
+
+bool IsMirror(const Object3D& object, bool isOutside) {
     const auto planes =
         std::span(object.planes).first(std::min(object.planeCount, maximumObjectPlanes));
-    const auto isUpright = [](const Vec4& plane) {
-        constexpr float leastLevel = 0.9f; // water may flow down
-        return std::abs(NormalizedPlane(plane).y) < leastLevel;
-    };
     if (planes.empty()) {
         return false;
     }
     const bool isSwappedOut = object.faces.empty();
-    if (isSwappedOut || std::ranges::any_of(planes, isUpright)) {
+    if (isSwappedOut || (!isOutside && !std::ranges::all_of(planes, IsLevel))) {
         return true;
     }
     constexpr int enoughFaces = 200;
     constexpr float leastCosine = 0.9f; // water may have waves
-    constexpr float leastShare = 0.25f; // and sides
+    // Of the area. Water may have sides, but a glass cube has a sixth on top. What lies in the
+    // plane may be less, as a mirror between windows, but not as narrow as the edge that a pane
+    // stands on.
+    constexpr float leastWater = 0.2f, leastInPlane = 0.05f;
+    struct Areas {
+        float along = 0, against = 0, inPlane = 0;
+        float depth = 0; // above 0: the object lies below the plane
+    };
+    std::array<Areas, maximumObjectPlanes> areas;
     const Mat4 placement = StandingPlacement(object);
-    std::array<float, maximumObjectPlanes> along = {};
     float whole = 0;
     int count = 0;
     for (const ObjectFace& face : object.faces) {
         if (face.ref == 0) {
             continue;
         }
-        const auto corners = FaceCorners(object, face);
-        const Vec3 first = Transformed(corners[0], placement);
+        const std::array<Vec3, 3> corners = StandingCorners(object, face, placement);
         Vec3 area;
-        Vec3Cross(area, Transformed(corners[1], placement) - first,
-                  Transformed(corners[2], placement) - first);
+        Vec3Cross(area, corners[2] - corners[0], corners[1] - corners[0]);
         const float size = Vec3Length(area);
         whole += size;
         for (size_t i = 0; i < planes.size(); i++) {
             const Vec3 normal = {planes[i].x, planes[i].y, planes[i].z};
-            const float across = std::abs(Vec3Dot(area, normal));
-            along[i] += across > leastCosine * size * Vec3Length(normal) ? size : 0;
+            const float across = Vec3Dot(area, normal);
+            if (std::abs(across) > leastCosine * size * Vec3Length(normal)) {
+                (across > 0 ? areas[i].along : areas[i].against) += size;
+                areas[i].inPlane += LiesIn(planes[i], corners) ? size : 0;
+            }
+            areas[i].depth += size * normal.y * PlaneDistance(planes[i], corners[0]);
         }
         if (++count == enoughFaces) {
             break;
         }
     }
-    return std::ranges::any_of(along, [&](float part) { return part > leastShare * whole; });
+    return std::ranges::any_of(areas, [&](const Areas& area) {
+        const bool mayGivePlane = !isOutside || area.depth > 0; // deep water, not what stands on it
+        return std::max(area.along, area.against) > leastWater * whole ||
+               (mayGivePlane && area.inPlane > leastInPlane * whole);
+    });
 }
 
 Vec4 MovedPlane(const Vec4& plane, const Mat4& motion) {

@@ -67,7 +67,7 @@ bool CanReflect(const SceneRecord& scene, int object, int details) {
     return state.inView && mesh.status == roomStatus &&
            (details == onlyTarget ||
             (state.buffer != nullptr && state.buffer->hasTransparentRanges)) &&
-           IsMirror(mesh);
+           IsMirror(mesh, false);
 }
 
 std::vector<Mirror> FindMirrors(const SceneRecord& scene, const SceneFrame& frame, int details) {

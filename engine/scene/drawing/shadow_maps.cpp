@@ -155,7 +155,7 @@ Mat4 PlaceOfCaster(const ScenePass& pass, const Object3D& mesh, const SceneObjec
     }
     // Along the rays, so that the shadow stays where it is.
     const Vec3& ray = pass.light->direction;
-    const float depth = IsMirror(mesh) ? deepestWater : shallow;
+    const float depth = IsMirror(mesh, mesh.status == exteriorStatus) ? deepestWater : shallow;
     const Vec3 way = ray * (depth / std::max(std::abs(ray.y), lowestSun));
     Mat4 place = world;
     place[12] += way.x;

@@ -42,7 +42,8 @@ DrawnSurface MakeSurface(const ScenePass& pass, const WorldDraw& draw) {
     surface.ambient = {ambient.x, ambient.y, ambient.z};
     // Light writes no depth, so there it doesn't matter.
     surface.isMirror = pass.purpose != DrawPurpose::Light && pass.faces != FaceGroups::Opaque &&
-                       HasTransparentFaces(*draw.state.buffer) && IsMirror(draw.mesh);
+                       HasTransparentFaces(*draw.state.buffer) &&
+                       IsMirror(draw.mesh, IsOutside(draw));
     return surface;
 }
 
@@ -271,5 +272,5 @@ bool IsWaterSurface(const SceneRecord& scene, int object) {
     const Object3D& mesh = *scene.worldObjects[object];
     const VertexBuffer* buffer = scene.worldStates[object].buffer.get();
     return mesh.status == exteriorStatus && buffer != nullptr && buffer->hasTransparentRanges &&
-           IsMirror(mesh);
+           IsMirror(mesh, true);
 }

@@ -59,7 +59,7 @@ TracedBody BodyOfWorldObject(const SceneRecord& scene, int object) {
     TracedBody body = {.isSmooth = hasBones || scene.worldStates[object].smoothing != 0,
                        .isStill = !hasBones,
                        .isTurned = IsStoredInsideOut(scene, {false, object}),
-                       .reflects = IsMirror(mesh)};
+                       .reflects = IsMirror(mesh, mesh.status == exteriorStatus)};
     SetRoom(body, scene, object);
     return body;
 }
