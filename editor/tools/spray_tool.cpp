@@ -18,6 +18,7 @@
 #include "engine/modeller/painting/spray_colours.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
+#include "platform/basics/hash.h"
 
 namespace {
 
@@ -26,6 +27,7 @@ constexpr float dabDistance = 3; // pixels of the screen
 // The program's share.
 struct SprayStroke {
     PaintSurface surface;
+    uint64_t othersStamp = 0; // of the other objects, when the surface was made
     bool isOn = false;
     Vec2 last;            // where the pointer was
     float restFrames = 0; // since the last dab, while the pointer rests
@@ -74,12 +76,24 @@ void MakeRoomForHeights(SceneRecord& scene, int slot) {
     }
 }
 
-const PaintSurface& SurfaceOf(EditorProgram& program, const Object3D& mesh) {
-    PaintSurface& surface = program.shares.Get<SprayStroke>().surface;
-    if (!IsSurfaceOf(surface, mesh)) {
-        surface = MakePaintSurface(mesh);
+const PaintSurface& SurfaceOf(MousePass& pass, const Object3D& mesh) {
+    std::vector<const Object3D*> others;
+    uint64_t stamp = 0;
+    for (const bool added : {false, true}) {
+        for (const ObjectRef object : AllObjects(pass.scene, added)) {
+            const Object3D& other = ObjectOf(pass.scene, object);
+            if (&other != &mesh) {
+                others.push_back(&other);
+                stamp = HashNumbers(stamp, other.changed.Stamp());
+            }
+        }
     }
-    return surface;
+    SprayStroke& stroke = pass.program.shares.Get<SprayStroke>();
+    if (!IsSurfaceOf(stroke.surface, mesh) || stroke.othersStamp != stamp) {
+        stroke.surface = MakePaintSurface(mesh, others);
+        stroke.othersStamp = stamp;
+    }
+    return stroke.surface;
 }
 
 void SprayDabAt(MousePass& pass, ObjectRef object, Vec2 place) {
@@ -90,7 +104,7 @@ void SprayDabAt(MousePass& pass, ObjectRef object, Vec2 place) {
     if (!IsTextureSlot(slot)) {
         return;
     }
-    const PaintSurface& surface = SurfaceOf(program, *hit.mesh);
+    const PaintSurface& surface = SurfaceOf(pass, *hit.mesh);
     const PaintedPicture picture = {slot, spray.paintOnBumpMap};
     if (picture.isBump) {
         MakeRoomForHeights(pass.scene, slot);
@@ -104,8 +118,9 @@ void SprayDabAt(MousePass& pass, ObjectRef object, Vec2 place) {
     const bool fills = IsKeyDown(pass, Key::Space) && !picture.isBump;
     std::vector<PaintMask> masks;
     if (fills) {
-        masks.push_back(MaskOfFaces(
-            *hit.mesh, FindCoplanarFaces(surface, *hit.mesh, hit.centre.face), *painted.picture));
+        masks.push_back(MaskOfFaces(surface, *hit.mesh,
+                                    FindCoplanarFaces(surface, *hit.mesh, hit.centre.face),
+                                    *painted.picture));
     } else {
         masks = FindPaintMasks(surface, *hit.mesh, hit.centre, *painted.picture, spray.spraySize,
                                IsKeyDown(pass, Key::Shift));
@@ -180,7 +195,7 @@ void DrawFootprint(MousePass& pass, ObjectRef object, const SpraySettings& spray
         return;
     }
     const std::optional<BrushWays> ways =
-        FindBrushWays(SurfaceOf(pass.program, *hit.mesh), *hit.mesh, hit.centre.face,
+        FindBrushWays(SurfaceOf(pass, *hit.mesh), *hit.mesh, hit.centre.face,
                       *pass.scene.textureSlots[hit.slot].picture);
     if (!ways) {
         return;

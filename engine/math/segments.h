@@ -4,10 +4,14 @@
 
 #include "engine/math/vectors.h"
 
-inline float DistanceToSegment(const Vec3& point, const Vec3& from, const Vec3& to) {
+inline Vec3 NearestOnSegment(const Vec3& point, const Vec3& from, const Vec3& to) {
     const Vec3 way = to - from;
     const float square = Vec3LengthSquared(way);
     const float along =
         square > 0 ? std::clamp(Vec3Dot(point - from, way) / square, 0.0f, 1.0f) : 0;
-    return Vec3Length(point - (from + way * along));
+    return from + way * along;
+}
+
+inline float DistanceToSegment(const Vec3& point, const Vec3& from, const Vec3& to) {
+    return Vec3Length(point - NearestOnSegment(point, from, to));
 }

@@ -5,6 +5,7 @@
 #include <map>
 #include <optional>
 #include <tuple>
+#include <utility>
 #include <vector>
 
 #include "engine/edit/core/fixed_messages.h"
@@ -103,7 +104,8 @@ std::optional<Vec3> OnlyColour(const SceneTextureSlot& texture) {
 }
 
 // White, but faces that showed a single colour keep it.
-ImageBuffer NewPicture(const SceneRecord& scene, const Object3D& mesh) {
+ImageBuffer NewPicture(const SceneRecord& scene, const Object3D& mesh,
+                       const std::vector<int>& oldTextures) {
     ImageBuffer picture;
     if (!CreateImage(picture, newSide, newSide)) {
         return picture;
@@ -111,21 +113,24 @@ ImageBuffer NewPicture(const SceneRecord& scene, const Object3D& mesh) {
     std::ranges::fill(picture.pixels, uint8_t{255});
     std::map<int, std::vector<int>> facesOfTexture;
     for (int i = 0; i < FaceCount(mesh); i++) {
-        facesOfTexture[mesh.faces[i].nt].push_back(i);
+        facesOfTexture[oldTextures[i]].push_back(i);
     }
+    const PaintSurface surface = MakePaintSurface(mesh);
     for (const auto& [slot, faces] : facesOfTexture) {
         const std::optional<Vec3> colour =
             IsTextureSlot(slot) ? OnlyColour(scene.textureSlots[slot]) : std::nullopt;
         if (colour) {
-            PaintMaskedTexels(picture, MaskOfFaces(mesh, faces, picture), {.paintColour = *colour});
+            PaintMaskedTexels(picture, MaskOfFaces(surface, mesh, faces, picture),
+                              {.paintColour = *colour});
         }
     }
     return picture;
 }
 
+// Of each face that shows it now, the texture that it had.
 [[nodiscard]] bool FillNewTexture(SceneRecord& scene, int slot, const Object3D& mesh,
-                                  bool withBump) {
-    const ImageBuffer picture = NewPicture(scene, mesh);
+                                  const std::vector<int>& oldTextures, bool withBump) {
+    const ImageBuffer picture = NewPicture(scene, mesh, oldTextures);
     if (picture.pixels.empty() || !TextureImageSet(scene, slot, picture, {})) {
         return false;
     }
@@ -182,13 +187,14 @@ Outcome PrepareObjectForPainting(Edit& edit, const PaintingPreparation& options)
     }
     if (options.newTexture) {
         Object3D& mesh = ObjectOf(scene, target.front());
-        if (!FillNewTexture(scene, slot, mesh, options.newBump)) {
-            return Refused("There is not enough memory for a new texture.");
-        }
+        std::vector<int> oldTextures;
         for (ObjectFace& face : mesh.faces) {
-            face.nt = static_cast<int16_t>(slot);
+            oldTextures.push_back(std::exchange(face.nt, static_cast<int16_t>(slot)));
         }
         mesh.changed = true;
+        if (!FillNewTexture(scene, slot, mesh, oldTextures, options.newBump)) {
+            return Refused("There is not enough memory for a new texture.");
+        }
     }
     return Done();
 }

@@ -5,6 +5,7 @@
 #include <cassert>
 #include <cmath>
 #include <limits>
+#include <numeric>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -12,6 +13,7 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
+#include "engine/modeller/mapping/chart_texels.h"
 #include "platform/basics/convert.h"
 #include "platform/basics/hash.h"
 
@@ -19,9 +21,11 @@ namespace {
 
 // So that the texture's filter finds no old colour along seams.
 constexpr float marginTexels = 1.45f;
+// The small copies of a texture that distant faces show mix its texels, so painted faces would have
+// a rim of the old colour. The paint goes on so far beyond them where the texture is free.
+constexpr float spreadTexels = 6;
 constexpr int cellsPerSide = 64;       // of the grid that finds the faces around a brush
 constexpr float wholeTexture = 1.001f; // faces with a larger map share texels
-constexpr int spreadTexels = 6;        // of filled faces, where the texture is free
 
 std::vector<std::array<int, 3>> NeighboursByVertex(const Object3D& mesh, bool withMap) {
     // Zeros of both signs are one place.
@@ -63,35 +67,30 @@ bool IsInPlane(const ObjectFace& face, const ObjectFace& first) {
 
 using Triangle = std::array<Vec2, 3>; // in texels
 
-Triangle TexelsOfFace(const Object3D& mesh, const ObjectFace& face, const PictureShape& picture,
-                      Vec2 shift) {
+Triangle TexelsOfMap(const MapTriangle& map, const PictureShape& picture, Vec2 shift) {
     Triangle texels;
     for (int corner = 0; corner < 3; corner++) {
-        const ObjectVertex& vertex = mesh.vertices[Corner(face, corner)];
-        texels[corner] = {(vertex.u - shift.x) * static_cast<float>(picture.width),
-                          (vertex.v - shift.y) * static_cast<float>(picture.height)};
+        texels[corner] = {(map[corner].x - shift.x) * static_cast<float>(picture.width),
+                          (map[corner].y - shift.y) * static_cast<float>(picture.height)};
     }
     return texels;
 }
 
 // In the copy of the texture where its middle lies.
-Triangle TexelsOfFace(const Object3D& mesh, const ObjectFace& face, const PictureShape& picture) {
-    Vec2 middle;
-    for (int corner = 0; corner < 3; corner++) {
-        const ObjectVertex& vertex = mesh.vertices[Corner(face, corner)];
-        middle += Vec2{vertex.u, vertex.v} * (1.0f / 3);
-    }
-    return TexelsOfFace(mesh, face, picture, {std::floor(middle.x), std::floor(middle.y)});
+Triangle TexelsOfMap(const MapTriangle& map, const PictureShape& picture) {
+    const Vec2 middle = (map[0] + map[1] + map[2]) * (1.0f / 3);
+    return TexelsOfMap(map, picture, {std::floor(middle.x), std::floor(middle.y)});
 }
 
-PictureRect BoxOf(const Triangle& texels) {
+// With the margin around it.
+PictureRect BoxOf(const Triangle& texels, float margin) {
     const auto [left, right] = std::minmax({texels[0].x, texels[1].x, texels[2].x});
     const auto [top, bottom] = std::minmax({texels[0].y, texels[1].y, texels[2].y});
-    const int x = TruncateToInt(std::floor(left - marginTexels));
-    const int y = TruncateToInt(std::floor(top - marginTexels));
+    const int x = TruncateToInt(std::floor(left - margin));
+    const int y = TruncateToInt(std::floor(top - margin));
     // Faces that are far out don't overflow.
-    const auto size = [](float from, float to) {
-        return TruncateToInt(std::min(std::ceil(to - from + 2 * marginTexels) + 1, 1e8f));
+    const auto size = [margin](float from, float to) {
+        return TruncateToInt(std::min(std::ceil(to - from + 2 * margin) + 1, 1e8f));
     };
     return {x, y, size(left, right), size(top, bottom)};
 }
@@ -105,13 +104,31 @@ PictureRect Overlap(const PictureRect& a, const PictureRect& b) {
             static_cast<int>(std::max<int64_t>(bottom - top, 0))};
 }
 
-// visit(place in the area, middle of the texel, whether it lies inside) for the texels of the box
-// that lie in the triangle or less than the margin outside.
+Vec2 NearestOnOutline(const Triangle& texels, Vec2 point) {
+    const auto flat = [](Vec2 p) { return Vec3{p.x, p.y, 0}; };
+    Vec2 nearest;
+    float shortest = std::numeric_limits<float>::max();
+    for (int edge = 0; edge < 3; edge++) {
+        const Vec3 place =
+            NearestOnSegment(flat(point), flat(texels[edge]), flat(texels[(edge + 1) % 3]));
+        const float distance = Vec3LengthSquared(flat(point) - place);
+        if (distance < shortest) {
+            shortest = distance;
+            nearest = {place.x, place.y};
+        }
+    }
+    return nearest;
+}
+
+// visit(place in the area, point, distance) for the texels of the box whose middle lies in the
+// triangle or at most the margin outside. The point is the one of the triangle next to that middle,
+// and the distance, in texels, is 0 inside.
 template <typename Function>
 void VisitTriangle(const PictureRect& area, const PictureRect& box, const Triangle& texels,
-                   Function visit) {
+                   float margin, Function visit) {
     const Vec2 ab = texels[1] - texels[0], ac = texels[2] - texels[0];
-    const float turn = ab.x * ac.y - ab.y * ac.x < 0 ? -1.0f : 1.0f;
+    const float size = ab.x * ac.y - ab.y * ac.x;
+    const float turn = size < 0 ? -1.0f : 1.0f;
     // Of each edge the line a x + b y + c, which is positive inside, in texels.
     std::array<Vec3, 3> lines;
     for (int edge = 0; edge < 3; edge++) {
@@ -123,13 +140,19 @@ void VisitTriangle(const PictureRect& area, const PictureRect& box, const Triang
     for (int y = box.y; y < box.y + box.height; y++) {
         const size_t row = size_t{1} * (y - area.y) * area.width;
         for (int x = box.x; x < box.x + box.width; x++) {
-            const float px = static_cast<float>(x) + 0.5f, py = static_cast<float>(y) + 0.5f;
-            float depth = marginTexels;
+            const Vec2 middle = {static_cast<float>(x) + 0.5f, static_cast<float>(y) + 0.5f};
+            float depth = margin;
             for (const Vec3& line : lines) {
-                depth = std::min(depth, line.x * px + line.y * py + line.z);
+                depth = std::min(depth, line.x * middle.x + line.y * middle.y + line.z);
             }
-            if (depth >= -marginTexels) {
-                visit(row + x - area.x, Vec2{px, py}, depth >= 0);
+            if (depth >= 0 && std::abs(size) > 0) {
+                visit(row + x - area.x, middle, 0.0f);
+            } else if (depth >= -margin) {
+                const Vec2 nearest = NearestOnOutline(texels, middle);
+                const float distance = Vec2Length(middle - nearest);
+                if (distance <= margin) {
+                    visit(row + x - area.x, nearest, distance);
+                }
             }
         }
     }
@@ -138,49 +161,89 @@ void VisitTriangle(const PictureRect& area, const PictureRect& box, const Triang
 // A mask that is being made.
 struct MaskDraft {
     PaintMask mask;
-    std::vector<uint8_t> isInside; // not only in the margin
+    std::vector<float> distances; // of each texel to the painted faces
 };
 
 MaskDraft ClosedMask(const PictureRect& area) {
     const size_t size = size_t{1} * area.width * area.height;
-    return {{area, std::vector<uint8_t>(size), {}}, std::vector<uint8_t>(size)};
+    return {{area, std::vector<uint8_t>(size), {}},
+            std::vector<float>(size, std::numeric_limits<float>::max())};
 }
 
-void OpenTriangle(MaskDraft& draft, const Triangle& texels) {
-    VisitTriangle(draft.mask.area, Overlap(BoxOf(texels), draft.mask.area), texels,
-                  [&](size_t place, Vec2, bool isInside) {
+void OpenTriangle(MaskDraft& draft, const Triangle& texels, float margin) {
+    const PictureRect& area = draft.mask.area;
+    VisitTriangle(area, Overlap(BoxOf(texels, margin), area), texels, margin,
+                  [&](size_t place, Vec2, float distance) {
                       draft.mask.isOpen[place] = 1;
-                      draft.isInside[place] |= isInside ? 1 : 0;
+                      draft.distances[place] = std::min(draft.distances[place], distance);
                   });
 }
 
-// The parts of a full atlas lie so close that the margin of one reaches into the next.
-PaintMask WithoutTexelsOfOthers(MaskDraft draft, const PaintSurface& surface, const Object3D& mesh,
-                                int texture, const PictureShape& picture) {
-    PaintMask& mask = draft.mask;
-    const PictureRect& area = mask.area;
+// Numbers of the parts that show texels of the area or beside it, and of some more.
+std::vector<int> FindPartsAround(const PaintSurface& surface, int texture, const PictureRect& area,
+                                 const PictureShape& picture) {
+    std::vector<int> parts;
+    if (surface.textureUses.at(texture).mapArea > wholeTexture) {
+        parts.resize(surface.shownParts.size());
+        std::iota(parts.begin(), parts.end(), 0);
+        return parts;
+    }
+    constexpr int reach = static_cast<int>(spreadTexels);
     const auto cellOf = [](int texel, int size) {
-        return static_cast<int>(int64_t{texel} * cellsPerSide / size);
+        return static_cast<int>(int64_t{std::clamp(texel, 0, size - 1)} * cellsPerSide / size);
     };
-    std::vector<int> faces;
-    for (int row = cellOf(area.y, picture.height);
-         area.height > 0 && row <= cellOf(area.y + area.height - 1, picture.height); row++) {
-        for (int column = cellOf(area.x, picture.width);
-             area.width > 0 && column <= cellOf(area.x + area.width - 1, picture.width); column++) {
-            const std::vector<int>& cell = surface.facesOfCells[row * cellsPerSide + column];
-            faces.insert(faces.end(), cell.begin(), cell.end());
+    const int left = cellOf(area.x - reach, picture.width);
+    const int right = cellOf(area.x + area.width + reach, picture.width);
+    const int bottom = cellOf(area.y + area.height + reach, picture.height);
+    for (int row = cellOf(area.y - reach, picture.height); row <= bottom; row++) {
+        for (int column = left; column <= right; column++) {
+            const std::vector<int>& cell = surface.partsOfCells[row * cellsPerSide + column];
+            parts.insert(parts.end(), cell.begin(), cell.end());
         }
     }
-    std::ranges::sort(faces);
-    faces.erase(std::unique(faces.begin(), faces.end()), faces.end());
-    for (const int face : faces) {
-        if (mesh.faces[face].nt != texture) {
+    std::ranges::sort(parts);
+    parts.erase(std::unique(parts.begin(), parts.end()), parts.end());
+    return parts;
+}
+
+// Around the open texels beside the painted faces.
+PictureRect FindOpenMargin(const MaskDraft& draft) {
+    const PictureRect& area = draft.mask.area;
+    int left = area.width, right = 0, top = area.height, bottom = 0;
+    for (int y = 0; y < area.height; y++) {
+        for (int x = 0; x < area.width; x++) {
+            const size_t place = size_t{1} * y * area.width + x;
+            if (draft.mask.isOpen[place] != 0 && draft.distances[place] > 0) {
+                left = std::min(left, x);
+                right = std::max(right, x + 1);
+                top = std::min(top, y);
+                bottom = y + 1;
+            }
+        }
+    }
+    return {area.x + left, area.y + top, std::max(right - left, 0), std::max(bottom - top, 0)};
+}
+
+// Texels beside the painted faces that lie nearer to another one belong to that.
+PaintMask WithoutTexelsOfOthers(MaskDraft draft, const PaintSurface& surface, int texture,
+                                const PictureShape& picture) {
+    PaintMask& mask = draft.mask;
+    const PictureRect margin = FindOpenMargin(draft);
+    if (margin.width == 0) {
+        return std::move(mask);
+    }
+    for (const int number : FindPartsAround(surface, texture, margin, picture)) {
+        const ShownPart& part = surface.shownParts[number];
+        if (part.texture != texture) {
             continue;
         }
-        const Triangle texels = TexelsOfFace(mesh, mesh.faces[face], picture);
-        VisitTriangle(area, Overlap(BoxOf(texels), area), texels,
-                      [&](size_t place, Vec2, bool isInside) {
-                          mask.isOpen[place] &= !isInside || draft.isInside[place] != 0 ? 1 : 0;
+        // Where objects share texels, the filter still needs the margin.
+        const float kept = part.isOfOther ? marginTexels : 0;
+        const Triangle texels = TexelsOfMap(part.map, picture);
+        VisitTriangle(mask.area, Overlap(BoxOf(texels, spreadTexels), margin), texels, spreadTexels,
+                      [&](size_t place, Vec2, float distance) {
+                          const float own = draft.distances[place];
+                          mask.isOpen[place] &= own > kept && own > distance ? 0 : 1;
                       });
     }
     return std::move(mask);
@@ -196,7 +259,7 @@ struct TexelWays {
 // Nothing: the face's map or the face has no area.
 std::optional<TexelWays> FindTexelWays(const Object3D& mesh, const ObjectFace& face,
                                        const PictureShape& picture) {
-    const Triangle texels = TexelsOfFace(mesh, face, picture, {});
+    const Triangle texels = TexelsOfMap(VertexMaps(mesh, face), picture, {});
     const Vec2 b = texels[1] - texels[0], c = texels[2] - texels[0];
     const Vec3 first = Position(mesh.vertices[face.n0]);
     const Vec3 wayB = Position(mesh.vertices[face.n1]) - first;
@@ -235,25 +298,31 @@ struct RoundBrush {
 // Where the brush may touch the face's texels, and how they lie around its middle.
 struct ReachedFace {
     Triangle texels;
+    float margin = 0;
     PictureRect box;
     Vec3 first, right, down; // of texel 0, 0, and on to the next ones
 };
 
-std::optional<ReachedFace> ReachFace(const Object3D& mesh, const ObjectFace& face,
+std::optional<ReachedFace> ReachFace(const PaintSurface& surface, const Object3D& mesh, int number,
                                      const RoundBrush& brush, const PictureShape& picture) {
+    const ObjectFace& face = mesh.faces[number];
     const std::optional<TexelWays> ways = FindTexelWays(mesh, face, picture);
     if (!ways) {
         return std::nullopt;
     }
-    ReachedFace reached = {
-        .texels = TexelsOfFace(mesh, face, picture), .right = ways->right, .down = ways->down};
+    const bool isAtEdge = std::ranges::count(surface.mapNeighbours[number], -1) > 0;
+    ReachedFace reached = {.texels = TexelsOfMap(VertexMaps(mesh, face), picture),
+                           .margin = isAtEdge ? spreadTexels : marginTexels,
+                           .right = ways->right,
+                           .down = ways->down};
     const Vec2 corner = reached.texels[0];
     reached.first = Position(mesh.vertices[face.n0]) - brush.middle - reached.right * corner.x -
                     reached.down * corner.y;
     const auto [toRight, toDown] = DualVectors(reached.right, reached.down);
     const Vec2 middle = {-Vec3Dot(toRight, reached.first), -Vec3Dot(toDown, reached.first)};
     const Vec2 reach = Vec2{Vec3Length(toRight), Vec3Length(toDown)} * brush.radius;
-    reached.box = Overlap(BoxOf(reached.texels), BoxOf({middle - reach, middle + reach, middle}));
+    reached.box = Overlap(BoxOf(reached.texels, reached.margin),
+                          BoxOf({middle - reach, middle + reach, middle}, reached.margin));
     reached.box = Overlap(reached.box, {0, 0, picture.width, picture.height});
     return reached;
 }
@@ -302,13 +371,19 @@ MaskDraft MaskOfPart(const std::vector<ReachedFace>& part, float radius) {
     PaintMask& mask = draft.mask;
     mask.nearness.resize(mask.isOpen.size());
     for (const ReachedFace& face : part) {
-        VisitTriangle(area, face.box, face.texels, [&](size_t place, Vec2 texel, bool isInside) {
+        const auto open = [&](size_t place, Vec2 texel, float distance) {
+            if (distance > draft.distances[place]) {
+                return;
+            }
+            // Beyond the face's edge it is as at the edge.
             const Vec3 way = face.first + face.right * texel.x + face.down * texel.y;
             const float nearness = 1 - Vec3Length(way) / radius;
-            mask.nearness[place] = std::max(mask.nearness[place], nearness);
+            const bool isNearer = distance < draft.distances[place];
+            mask.nearness[place] = isNearer ? nearness : std::max(mask.nearness[place], nearness);
             mask.isOpen[place] = mask.nearness[place] > 0 ? 1 : 0;
-            draft.isInside[place] |= isInside ? 1 : 0;
-        });
+            draft.distances[place] = distance;
+        };
+        VisitTriangle(area, face.box, face.texels, face.margin, open);
     }
     return draft;
 }
@@ -327,7 +402,7 @@ std::vector<PaintMask> MasksOfRoundBrush(const PaintSurface& surface, const Obje
         std::vector<ReachedFace> reached;
         for (size_t i = 0; i < part.size(); i++) {
             const std::optional<ReachedFace> face =
-                ReachFace(mesh, mesh.faces[part[i]], brush, picture);
+                ReachFace(surface, mesh, part[i], brush, picture);
             if (face && face->box.width > 0 && face->box.height > 0) {
                 reached.push_back(*face);
             }
@@ -338,42 +413,11 @@ std::vector<PaintMask> MasksOfRoundBrush(const PaintSurface& surface, const Obje
             }
         }
         if (!reached.empty()) {
-            masks.push_back(WithoutTexelsOfOthers(MaskOfPart(reached, brush.radius), surface, mesh,
+            masks.push_back(WithoutTexelsOfOthers(MaskOfPart(reached, brush.radius), surface,
                                                   mesh.faces[first].nt, picture));
         }
     }
     return masks;
-}
-
-// The small copies of a texture that distant faces show mix its texels, so a filled face would have
-// a rim of the old colour. Texels that other faces show stay as they are.
-void SpreadIntoEmptyTexels(MaskDraft& draft, const Object3D& mesh, const std::vector<int>& faces,
-                           const PictureShape& picture) {
-    PaintMask& mask = draft.mask;
-    const std::unordered_set<int> own(faces.begin(), faces.end());
-    MaskDraft others = ClosedMask(mask.area);
-    for (int i = 0; i < FaceCount(mesh); i++) {
-        if (mesh.faces[i].nt == mesh.faces[faces.front()].nt && !own.contains(i)) {
-            OpenTriangle(others, TexelsOfFace(mesh, mesh.faces[i], picture));
-        }
-    }
-    for (size_t i = 0; i < mask.isOpen.size(); i++) {
-        mask.isOpen[i] &= draft.isInside[i] | (others.isInside[i] ^ 1);
-    }
-    const int width = mask.area.width, height = mask.area.height;
-    for (int step = 0; step < spreadTexels; step++) {
-        const std::vector<uint8_t> before = mask.isOpen;
-        for (int y = 0; y < height; y++) {
-            for (int x = 0; x < width; x++) {
-                const int texel = y * width + x;
-                const bool isBeside = (x > 0 && before[texel - 1] != 0) ||
-                                      (x + 1 < width && before[texel + 1] != 0) ||
-                                      (y > 0 && before[texel - width] != 0) ||
-                                      (y + 1 < height && before[texel + width] != 0);
-                mask.isOpen[texel] |= isBeside && others.mask.isOpen[texel] == 0 ? 1 : 0;
-            }
-        }
-    }
 }
 
 // ---- Round on the texture
@@ -390,12 +434,12 @@ PaintMask MaskOnTexture(const PaintSurface& surface, const Object3D& mesh,
     std::vector<int> found = {centre.face};
     std::unordered_set<int> seen = {centre.face};
     for (size_t i = 0; i < found.size(); i++) {
-        const Triangle texels = TexelsOfFace(mesh, mesh.faces[found[i]], picture, shift);
-        const PictureRect shared = Overlap(BoxOf(texels), draft.mask.area);
+        const Triangle texels = TexelsOfMap(VertexMaps(mesh, mesh.faces[found[i]]), picture, shift);
+        const PictureRect shared = Overlap(BoxOf(texels, marginTexels), draft.mask.area);
         if (shared.width == 0 || shared.height == 0) {
             continue;
         }
-        OpenTriangle(draft, texels);
+        OpenTriangle(draft, texels, marginTexels);
         for (const int next : surface.mapNeighbours[found[i]]) {
             if (next >= 0 && TakesPaint(surface, mesh.faces[next], first.nt) &&
                 (!onlyCoplanar || IsInPlane(mesh.faces[next], first)) && seen.insert(next).second) {
@@ -406,37 +450,57 @@ PaintMask MaskOnTexture(const PaintSurface& surface, const Object3D& mesh,
     return std::move(draft.mask);
 }
 
+void AddShownParts(PaintSurface& surface, std::unordered_set<uint64_t>& known, const Object3D& mesh,
+                   bool isOfOther) {
+    const PictureRect grid = {0, 0, cellsPerSide, cellsPerSide};
+    for (const ObjectFace& face : mesh.faces) {
+        const auto use = surface.textureUses.find(face.nt);
+        if (use == surface.textureUses.end()) {
+            continue;
+        }
+        const MapTriangle map = VertexMaps(mesh, face);
+        const auto bits = std::bit_cast<std::array<uint32_t, 6>>(map);
+        const uint64_t key =
+            HashNumbers(face.nt, bits[0], bits[1], bits[2], bits[3], bits[4], bits[5]);
+        if (!known.insert(key).second) {
+            continue;
+        }
+        const int number = static_cast<int>(surface.shownParts.size());
+        surface.shownParts.push_back({face.nt, map, isOfOther});
+        if (use->second.mapArea <= wholeTexture) {
+            const Triangle cells = TexelsOfMap(map, ImageBuffer{{}, cellsPerSide, cellsPerSide});
+            VisitTriangle(
+                grid, Overlap(BoxOf(cells, marginTexels), grid), cells, marginTexels,
+                [&](size_t cell, Vec2, float) { surface.partsOfCells[cell].push_back(number); });
+        }
+    }
+}
+
 } // namespace
 
 bool IsSurfaceOf(const PaintSurface& surface, const Object3D& mesh) {
     return surface.stamp == mesh.changed.Stamp() && surface.neighbours.size() == mesh.faces.size();
 }
 
-PaintSurface MakePaintSurface(const Object3D& mesh) {
+PaintSurface MakePaintSurface(const Object3D& mesh, std::span<const Object3D* const> others) {
     assert(IsSoundMesh(mesh));
     PaintSurface surface = {
         .stamp = mesh.changed.Stamp(),
         .mapNeighbours = NeighboursByVertex(mesh, true),
         .neighbours = NeighboursByVertex(mesh, false),
-        .facesOfCells = std::vector<std::vector<int>>(size_t{1} * cellsPerSide * cellsPerSide)};
+        .partsOfCells = std::vector<std::vector<int>>(size_t{1} * cellsPerSide * cellsPerSide)};
     for (const ObjectFace& face : mesh.faces) {
-        const ObjectVertex &a = mesh.vertices[face.n0], &b = mesh.vertices[face.n1],
-                           &c = mesh.vertices[face.n2];
+        const auto [a, b, c] = VertexMaps(mesh, face);
+        const auto [first, second, third] = FaceCorners(mesh, face);
         TextureUse& use = surface.textureUses[face.nt];
-        use.mapArea += std::abs((b.u - a.u) * (c.v - a.v) - (b.v - a.v) * (c.u - a.u)) / 2;
-        use.surfaceArea +=
-            Vec3Length(Cross(Position(b) - Position(a), Position(c) - Position(a))) / 2;
+        use.mapArea += std::abs((b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x)) / 2;
+        use.surfaceArea += Vec3Length(Cross(second - first, third - first)) / 2;
         surface.onlySelected |= face.mark != 0;
     }
-    const PictureRect grid = {0, 0, cellsPerSide, cellsPerSide};
-    for (int i = 0; i < FaceCount(mesh); i++) {
-        if (surface.textureUses[mesh.faces[i].nt].mapArea <= wholeTexture) {
-            const Triangle cells =
-                TexelsOfFace(mesh, mesh.faces[i], ImageBuffer{{}, cellsPerSide, cellsPerSide});
-            VisitTriangle(grid, Overlap(BoxOf(cells), grid), cells, [&](size_t cell, Vec2, bool) {
-                surface.facesOfCells[cell].push_back(i);
-            });
-        }
+    std::unordered_set<uint64_t> known; // the leaves of a wood all show the same part
+    AddShownParts(surface, known, mesh, false);
+    for (const Object3D* other : others) {
+        AddShownParts(surface, known, *other, true);
     }
     return surface;
 }
@@ -507,28 +571,22 @@ std::optional<BrushWays> FindBrushWays(const PaintSurface& surface, const Object
     return BrushWays{right * (1 / texelsPerUnit), down * (1 / texelsPerUnit)};
 }
 
-PaintMask MaskOfFaces(const Object3D& mesh, const std::vector<int>& faces,
-                      const PictureShape& picture) {
+PaintMask MaskOfFaces(const PaintSurface& surface, const Object3D& mesh,
+                      const std::vector<int>& faces, const PictureShape& picture) {
+    if (faces.empty()) {
+        return {};
+    }
     const PictureRect whole = {0, 0, picture.width, picture.height};
     std::vector<Triangle> triangles;
-    int left = picture.width, top = picture.height, right = 0, bottom = 0;
-    for (const int number : faces) {
-        triangles.push_back(TexelsOfFace(mesh, mesh.faces[number], picture));
-        const PictureRect box = Overlap(BoxOf(triangles.back()), whole);
-        left = std::min(left, box.x);
-        top = std::min(top, box.y);
-        right = std::max(right, box.x + box.width);
-        bottom = std::max(bottom, box.y + box.height);
+    PictureRect area;
+    for (const int face : faces) {
+        triangles.push_back(TexelsOfMap(VertexMaps(mesh, mesh.faces[face]), picture));
+        const PictureRect box = Overlap(BoxOf(triangles.back(), spreadTexels), whole);
+        area = triangles.size() == 1 ? box : Union(area, box);
     }
-    const PictureRect around = {left - spreadTexels, top - spreadTexels,
-                                std::max(right - left, 0) + 2 * spreadTexels,
-                                std::max(bottom - top, 0) + 2 * spreadTexels};
-    MaskDraft draft = ClosedMask(Overlap(around, whole));
+    MaskDraft draft = ClosedMask(Overlap(area, whole));
     for (const Triangle& triangle : triangles) {
-        OpenTriangle(draft, triangle);
+        OpenTriangle(draft, triangle, spreadTexels);
     }
-    if (!faces.empty()) {
-        SpreadIntoEmptyTexels(draft, mesh, faces, picture);
-    }
-    return std::move(draft.mask);
+    return WithoutTexelsOfOthers(std::move(draft), surface, mesh.faces[faces.front()].nt, picture);
 }

@@ -2,18 +2,22 @@
 
 // Which texels a brush reaches from a point of an object: those of the face that was hit and of the
 // faces around it. So a stroke runs over many small faces and over the seams of the map, and never
-// spills onto another part that only lies beside them on the texture. The brush is round on the
-// object, also where the map is stretched. Where several faces show the same texels, it is round on
-// the texture, and stops at seams: paint beyond them would also show up far from the brush.
+// spills onto another part that only lies beside them on the texture. It goes on some texels beyond
+// the edge of a part where these are free: the small copies of the texture that distant faces show
+// mix them into the part. The brush is round on the object, also where the map is stretched. Where
+// several faces show the same texels, it is round on the texture, and stops at seams: paint beyond
+// them would also show up far from the brush.
 
 #include <array>
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "engine/image/height_maps.h"
 #include "engine/image/slot_picture.h"
+#include "engine/image/triangle_texels.h"
 #include "engine/math/vectors.h"
 
 struct Object3D;
@@ -23,17 +27,25 @@ struct TextureUse {
     float surfaceArea = 0;
 };
 
+struct ShownPart {
+    int texture = 0;
+    MapTriangle map;
+    bool isOfOther = false; // object
+};
+
 struct PaintSurface {
     uint64_t stamp = 0;                            // of the mesh; 0: of none
     std::vector<std::array<int, 3>> mapNeighbours; // across each edge, where the map goes on
     std::vector<std::array<int, 3>> neighbours;    // wherever faces touch; -1: none
     std::map<int, TextureUse> textureUses;
-    std::vector<std::vector<int>> facesOfCells; // of a grid over the textures, row by row
+    std::vector<ShownPart> shownParts;          // of its textures, each once
+    std::vector<std::vector<int>> partsOfCells; // of a grid over the textures, row by row
     bool onlySelected = false;                  // some faces are selected: others take no paint
 };
 
 bool IsSurfaceOf(const PaintSurface& surface, const Object3D& mesh);
-PaintSurface MakePaintSurface(const Object3D& mesh);
+// others: objects that may show the same textures.
+PaintSurface MakePaintSurface(const Object3D& mesh, std::span<const Object3D* const> others = {});
 
 // The faces of the same texture around this one, over any seams, that lie in its plane.
 std::vector<int> FindCoplanarFaces(const PaintSurface& surface, const Object3D& mesh, int face);
@@ -73,5 +85,5 @@ std::optional<BrushWays> FindBrushWays(const PaintSurface& surface, const Object
                                        const PictureShape& picture);
 
 // All texels of these faces, and free ones around them.
-PaintMask MaskOfFaces(const Object3D& mesh, const std::vector<int>& faces,
-                      const PictureShape& picture);
+PaintMask MaskOfFaces(const PaintSurface& surface, const Object3D& mesh,
+                      const std::vector<int>& faces, const PictureShape& picture);

@@ -5,6 +5,7 @@
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/textures/procedural_textures.h"
 #include "engine/mesh/face_tags.h"
+#include "engine/modeller/mapping/chart_texels.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/shapes/primitives.h"
 
@@ -115,14 +116,16 @@ TEST_F(EditTest, PlainColoursStayOnTheNewTexture) {
     const Object3D& mesh = Mesh(Sample::ball);
     const ImageBuffer& picture = *scene.textureSlots[mesh.faces[0].nt].picture.Held();
     for (const ObjectFace& face : mesh.faces) {
-        Vec2 middle;
-        for (const int corner : {face.n0, face.n1, face.n2}) {
-            middle += Vec2{mesh.vertices[corner].u, mesh.vertices[corner].v} * (1.0f / 3);
+        // Up to the corners, beside which other regions lie.
+        for (const Vec3& part : {Vec3{0.98f, 0.01f, 0.01f}, Vec3{0.01f, 0.98f, 0.01f},
+                                 Vec3{0.01f, 0.01f, 0.98f}, Vec3{0.4f, 0.3f, 0.3f}}) {
+            const auto [a, b, c] = VertexMaps(mesh, face);
+            const Vec2 place = a * part.x + b * part.y + c * part.z;
+            const int x = static_cast<int>(place.x * static_cast<float>(picture.width));
+            const int y = static_cast<int>(place.y * static_cast<float>(picture.height));
+            const uint8_t* texel = &picture.pixels[4 * (size_t{1} * y * picture.width + x)];
+            EXPECT_EQ(texel[face.normal.x > 0 ? 0 : 2], 255);
+            EXPECT_EQ(texel[1], 0);
         }
-        const int x = static_cast<int>(middle.x * static_cast<float>(picture.width));
-        const int y = static_cast<int>(middle.y * static_cast<float>(picture.height));
-        const uint8_t* texel = &picture.pixels[4 * (size_t{1} * y * picture.width + x)];
-        EXPECT_EQ(texel[face.normal.x > 0 ? 0 : 2], 255);
-        EXPECT_EQ(texel[1], 0);
     }
 }

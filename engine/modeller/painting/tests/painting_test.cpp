@@ -169,7 +169,7 @@ TEST(PaintMask, FilledFacesSpreadOnlyOverFreeTexels) {
     for (ObjectVertex& vertex : strip.vertices) {
         vertex.u += 0.25f;
     }
-    const PaintMask mask = MaskOfFaces(strip, {0, 1}, GreyPicture());
+    const PaintMask mask = MaskOfFaces(MakePaintSurface(strip), strip, {0, 1}, GreyPicture());
     const auto isOpen = [&](int x) {
         const int column = x - mask.area.x;
         return column >= 0 && column < mask.area.width &&
@@ -178,6 +178,45 @@ TEST(PaintMask, FilledFacesSpreadOnlyOverFreeTexels) {
     EXPECT_TRUE(isOpen(16) && isOpen(31)); // its own ones
     EXPECT_TRUE(isOpen(11));
     EXPECT_FALSE(isOpen(34)); // the other square
+}
+
+// Eight free texels lie between two parts of the texture: each has the paint of its edge on its
+// half.
+TEST(PaintMask, PaintGoesOnBeyondEdgesOverFreeTexels) {
+    const Object3D left = Strip(1, 0.25f);
+    Object3D right = Strip(1, 0.25f), both = Strip(1, 0.25f);
+    for (ObjectVertex& vertex : right.vertices) {
+        vertex.x += 100;
+        vertex.u += 0.375f;
+    }
+    both.vertices.insert(both.vertices.end(), right.vertices.begin(), right.vertices.end());
+    for (ObjectFace face : right.faces) {
+        face.n0 += 4;
+        face.n1 += 4;
+        face.n2 += 4;
+        both.faces.push_back(face);
+    }
+    struct Case {
+        const char* name;
+        const Object3D& painted;
+        std::vector<const Object3D*> others;
+        int end; // of the paint
+    };
+    for (const Case& c : {Case{"alone", left, {}, 22}, Case{"one object", both, {}, 20},
+                          Case{"two objects", left, {&right}, 20}}) {
+        SCOPED_TRACE(c.name);
+        ImageBuffer picture = GreyPicture();
+        const PaintCentre centre = {.face = 0, .map = {0.2f, 0.5f}};
+        for (const PaintMask& mask : FindPaintMasks(MakePaintSurface(c.painted, c.others),
+                                                    c.painted, centre, picture, 10, false)) {
+            PaintColourDab(picture, mask, TexelOfMap(centre.map, side, side),
+                           {.paintColour = {1, 0, 0}, .brushRadius = 10});
+        }
+        const auto red = [&](int x) { return int{picture.pixels[4 * (side / 2 * side + x)]}; };
+        EXPECT_GT(red(16), 180);
+        EXPECT_EQ(red(c.end - 1), red(16));
+        EXPECT_EQ(red(c.end), 100);
+    }
 }
 
 TEST(PaintDabs, TexelsOfMapCoordinates) {
