@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 
+#include "engine/animation/key_turns.h"
 #include "engine/animation/links_above.h"
 #include "engine/math/axes.h"
 #include "engine/math/near_angles.h"
@@ -101,11 +102,8 @@ void InterpolateRange(KeyframeTrack& track, std::vector<WorldObjectKey>& keys) {
 }
 
 void InterpolateRange(KeyframeTrack& track, std::vector<AddedObjectKey>& keys) {
-    const auto end = [&](int number) {
-        const AddedObjectKey& key = keys[number];
-        return AddedObjectKey{{key.position, {}}, WholeOrientation(key), key.morphKey};
-    };
-    const AddedObjectKey first = end(track.previousKey), last = end(track.currentKey);
+    const AddedObjectKey first = WithWholeOrientation(keys[track.previousKey]),
+                         last = WithWholeOrientation(keys[track.currentKey]);
     FillRange(track, [&](int key, float t) { keys[key] = MixKeys(first, last, t); });
 }
 

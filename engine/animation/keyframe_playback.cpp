@@ -6,7 +6,7 @@
 
 #include "engine/animation/animation_claims.h"
 #include "engine/animation/bone_pose.h"
-#include "engine/animation/skeleton_tools.h"
+#include "engine/animation/key_turns.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "platform/basics/convert.h"
@@ -100,12 +100,11 @@ void ApplyKeyframeColumn(const KeyframeTrack& track, AnimatedScene& scene, int c
         }
     }
     for (size_t i = 0; i < addedCount; i++) {
-        const AddedObjectKey& key = track.addedObjects[i].keys[column];
+        const auto& [start, keys] = track.addedObjects[i];
+        const AddedObjectKey& key = keys[column];
         Object3D& object = *scene.addedObjects[i];
-        const Vec3 rotation = key.orientation == Quat()
-                                  ? key.rotation
-                                  : QuaternionToEulerDegrees(key.rotation, key.orientation);
-        PutObject(object, {key.position, rotation}); // edits go on from there
+        // Edits go on from there.
+        PutObject(object, {key.position, WholeRotation(key, start.rotation)});
         SetPlacementMatrix(object, StandingPlacement(object));
     }
 }

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <cassert>
 #include <cmath>
+#include <type_traits>
 #include <utility>
 
 #include "engine/animation/animation_claims.h"
+#include "engine/animation/key_turns.h"
 
 namespace {
 
@@ -77,8 +79,17 @@ AddedObjectKey SampleKey(const std::vector<AddedObjectKey>& keys, const KeySampl
     return key;
 }
 
+void TurnInOneWay(std::vector<AddedObjectKey>& keys) {
+    if (std::ranges::adjacent_find(keys, TurnInTwoWays) != keys.end()) {
+        std::ranges::transform(keys, keys.begin(), WithWholeOrientation);
+    }
+}
+
 template <typename Key>
 void Resample(std::vector<Key>& keys, const KeySamples& samples) {
+    if constexpr (std::is_same_v<Key, AddedObjectKey>) {
+        TurnInOneWay(keys);
+    }
     std::vector<Key> sampled;
     sampled.reserve(samples.size());
     for (const KeySample& sample : samples) {

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "engine/animation/animation_claims.h"
+#include "engine/animation/key_turns.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "platform/basics/free_memory.h"
@@ -115,6 +116,9 @@ WorldObjectKey MixKeys(const WorldObjectKey& a, const WorldObjectKey& b, float t
 }
 
 AddedObjectKey MixKeys(const AddedObjectKey& a, const AddedObjectKey& b, float t) {
+    if (TurnInTwoWays(a, b)) {
+        return MixKeys(WithWholeOrientation(a), WithWholeOrientation(b), t);
+    }
     AddedObjectKey mixed = {
         {MixKeys(a.position, b.position, t), MixKeys(a.rotation, b.rotation, t)},
         {},

@@ -14,7 +14,12 @@ Vec3 SameAnglesNear(const Vec3& degrees, const Vec3& near) {
 }
 
 Vec3 EulerDegreesNear(const Mat4& rotation, const Vec3& near) {
+    // At a pole x and z turn about one axis. Without near's x, which comes first, x is 0 there.
+    Mat4 back, rest;
+    Mat4RotateEulerDegrees(back, -near.x, 0, 0);
+    Mat4Multiply(rest, back, rotation);
     Vec3 degrees;
-    Mat4ToEulerDegrees(rotation, degrees.x, degrees.y, degrees.z);
+    Mat4ToEulerDegrees(rest, degrees.x, degrees.y, degrees.z);
+    degrees.x += near.x;
     return SameAnglesNear(degrees, near);
 }

@@ -9,6 +9,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "engine/animation/key_turns.h"
 #include "engine/animation/skeleton_tools.h"
 #include "engine/mesh/object3d.h"
 #include "engine/render/render_device.h"
@@ -391,17 +392,13 @@ void ConvertTrack(const ObjectTrack<WorldObjectKey>& from, ObjectTrack<AddedObje
     std::ranges::transform(from.keys, to.keys.begin(), KeyAt<AddedObjectKey>);
 }
 
-// The keys of world objects have no orientation beside their rotation.
+// The keys of world objects have no orientation beside their rotation, whose angles are blended.
 void ConvertTrack(const ObjectTrack<AddedObjectKey>& from, ObjectTrack<WorldObjectKey>& to) {
     to.start = from.start;
+    Vec3 rotation = from.start.rotation;
     for (size_t i = 0; i < from.keys.size(); i++) {
-        to.keys[i] = KeyAt<WorldObjectKey>(from.keys[i]);
-        if (from.keys[i].orientation != Quat()) {
-            Mat4 turn;
-            Mat4FromQuat(WholeOrientation(from.keys[i]), turn);
-            Vec3& rotation = to.keys[i].rotation;
-            Mat4ToEulerDegrees(turn, rotation.x, rotation.y, rotation.z);
-        }
+        rotation = WholeRotation(from.keys[i], rotation);
+        to.keys[i] = KeyAt<WorldObjectKey>({from.keys[i].position, rotation});
     }
 }
 

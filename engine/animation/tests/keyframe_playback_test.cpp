@@ -7,7 +7,9 @@
 #include <limits>
 
 #include "engine/animation/bone_pose.h"
+#include "engine/animation/keyframe_commands.h"
 #include "engine/animation/tests/animated_scene_test.h"
+#include "engine/mesh/transforms.h"
 
 using testing::ElementsAre;
 
@@ -85,6 +87,40 @@ TEST(KeyframePlayback, BetweenTwoKeys) {
         EXPECT_EQ(fixture.worldObjects[0]->x, c.worldX) << c.what;
         EXPECT_EQ(fixture.addedObjects[0]->x, c.worldX) << c.what;
         EXPECT_EQ(scene.camera.zoom, c.zoom) << c.what;
+    }
+}
+
+// Each key is shown, turned on and stored as the next one, all the way round.
+TEST(KeyframePlayback, AddedObjectsTurnOnInOneDirection) {
+    struct Case {
+        const char* name;
+        Vec3 start;
+        float step;
+    };
+    for (const Case& c :
+         {Case{"upright", {}, 120}, Case{"turned before it had keys", {0, 120, 0}, 120},
+          Case{"on its side, and across the poles", {-90, 0, 0}, 90}}) {
+        SCOPED_TRACE(c.name);
+        const SceneFixture fixture(0, 1);
+        Object3D& object = *fixture.addedObjects[0];
+        PutObject(object, {{}, c.start});
+        AnimatedScene scene = fixture.View();
+        KeyframeTrack track;
+        ASSERT_TRUE(ResizeAnimationKeys(track, scene, 5));
+        for (int key = 1; key <= 5; key++) {
+            ApplyKeyframeColumn(track, scene, key);
+            ApplyKeyframeColumn(track, scene, key - 1);
+            PutObject(object, {{}, PlaceOf(object).rotation + Vec3{0, c.step, 0}});
+            ASSERT_TRUE(StoreObjectsKey(track, scene, key));
+
+            InterpolateAddedObjectKeys(scene, track, 0, key - 1, key, 0.5f);
+            Mat4 expected;
+            const float turned = c.step * (static_cast<float>(key) - 0.5f);
+            Mat4RotateEulerDegreesVec(expected, c.start + Vec3{0, turned, 0});
+            for (int i = 0; i < 12; i++) {
+                ASSERT_NEAR(object.placementMatrix[i], expected[i], 1e-4f) << key << " " << i;
+            }
+        }
     }
 }
 

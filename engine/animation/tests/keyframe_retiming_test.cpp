@@ -68,12 +68,16 @@ TEST(KeyframeRetiming, Smoothing) {
 
 TEST(KeyframeRetiming, OrientationsTakeTheShortWay) {
     const SceneFixture fixture(0, 1);
-    KeyframeTrack track = MakeNumberedTrack(fixture.View(), 1);
-    QuatFromEulerDegrees(track.addedObjects[0].keys[1].orientation, 0, 0, 80);
-    SmoothAnimation(track);
-    Quat expected;
-    QuatFromEulerDegrees(expected, 0, 0, 20);
-    EXPECT_NEAR(QuatDot(track.addedObjects[0].keys[1].orientation, expected), 1, 1e-5f);
+    for (const float first : {0.0f, 120.0f}) { // a first key has it as a rotation
+        KeyframeTrack track = MakeNumberedTrack(fixture.View(), 1);
+        std::vector<AddedObjectKey>& keys = track.addedObjects[0].keys;
+        keys[0].rotation = {0, 0, first};
+        QuatFromEulerDegrees(keys[1].orientation, 0, 0, first + 80);
+        SmoothAnimation(track);
+        Quat expected;
+        QuatFromEulerDegrees(expected, 0, 0, first + 20);
+        EXPECT_NEAR(std::abs(QuatDot(WholeOrientation(keys[1]), expected)), 1, 1e-5f) << first;
+    }
 }
 
 TEST(KeyframeRetiming, Looping) {

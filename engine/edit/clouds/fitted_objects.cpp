@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "engine/edit/objects/object_motion.h"
+#include "engine/math/near_angles.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/subdivision.h"
 #include "engine/mesh/transforms.h"
@@ -84,9 +85,7 @@ std::optional<ObjectPlace> FitToCloudIcp(const Object3D& object, const Object3D&
         return std::nullopt;
     }
     const Mat4 motion = Chained(fit->motion, StandingPlacement(target));
-    ObjectPlace place = {TranslationOf(motion), {}};
-    Mat4ToEulerDegrees(motion, place.rotation.x, place.rotation.y, place.rotation.z);
-    return place;
+    return ObjectPlace{TranslationOf(motion), EulerDegreesNear(motion, StandingRotation(object))};
 }
 
 std::optional<ObjectPlace> FitTranslationToCloudIcp(const Object3D& object, const Object3D& target,

@@ -420,7 +420,9 @@ void TransformSkeleton(Skeleton& skeleton, const Mat4& matrix) {
 }
 
 void SetObjectRotationFromMatrix(Object3D& mesh, const Mat4& matrix) {
-    PutObject(mesh, {PlaceOf(mesh).position, AnglesOfPlacement(matrix)});
+    const ObjectPlace old = PlaceOf(mesh);
+    const Mat4 turn = TurnMatrix(AnglesOfPlacement(matrix)); // without its scale
+    PutObject(mesh, {old.position, EulerDegreesNear(turn, old.rotation)});
 }
 
 Skeleton* BoneListOf(SceneRecord& scene, ObjectRef object) {

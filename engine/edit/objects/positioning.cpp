@@ -7,6 +7,7 @@
 #include "engine/edit/core/instances.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/objects/object_motion.h"
+#include "engine/math/near_angles.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/nearest_hit.h"
 #include "engine/mesh/normals.h"
@@ -133,7 +134,7 @@ Outcome PointToSecond(Edit& edit, int axis) {
     }
     Mat4 turn;
     std::array{Mat4OrientXAlong, Mat4OrientYAlong, Mat4OrientZAlong}[axis](turn, {}, direction);
-    place.rotation = AnglesOfPlacement(turn);
+    place.rotation = EulerDegreesNear(turn, place.rotation);
     PlaceObjects(edit,
                  {{pair->current, place}, {pair->second, second}}); // it may hang on the first
     return Done();

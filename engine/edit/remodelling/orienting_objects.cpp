@@ -6,6 +6,7 @@
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/remodelling/surface_edits.h"
+#include "engine/math/near_angles.h"
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object3d.h"
@@ -29,8 +30,8 @@ std::optional<FittedPlane> PlaneOf(const Object3D& mesh) {
 
 // With what is linked to the object.
 void TurnTo(Edit& edit, ObjectRef object, const Mat4& turn) {
-    const Vec3 position = PlaceOf(ObjectOf(edit.scene, object)).position;
-    PlaceObjects(edit, {{object, {position, AnglesOfPlacement(turn)}}});
+    const ObjectPlace old = PlaceOf(ObjectOf(edit.scene, object));
+    PlaceObjects(edit, {{object, {old.position, EulerDegreesNear(turn, old.rotation)}}});
 }
 
 // Nothing: there is no object, or none of which anything is seen.

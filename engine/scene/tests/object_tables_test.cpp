@@ -283,12 +283,12 @@ TEST(ObjectTables, ConvertedThereAndBack) {
     EXPECT_EQ(scene.addedObjects[1]->name, "NAV1");
     EXPECT_EQ(scene.worldObjects[1]->name, "world2");
 
-    scene.keyframeTrack.addedObjects[2].keys[0] = MakeAddedObjectKey({{}, {10, 20, 30}});
+    scene.keyframeTrack.addedObjects[2].keys[0] = MakeAddedObjectKey({{}, {10, 120, 30}});
     ASSERT_EQ(ConvertObject(scene, {true, 2}), (ObjectRef{false, 2}));
     EXPECT_EQ(scene.worldObjects[2]->name, "world1");
     EXPECT_EQ(scene.addedObjects[0]->name, "NAV2");
     const std::vector<WorldObjectKey>& keys = scene.keyframeTrack.worldObjects[2].keys;
-    EXPECT_LT(Vec3Length(keys[0].rotation - Vec3{10, 20, 30}), 0.01f);
+    EXPECT_LT(Vec3Length(keys[0].rotation - Vec3{10, 120, 30}), 0.01f);
     EXPECT_EQ(keys[1].position.y, 8);
 
     AddNumberedObjects(scene, 0, maximumSceneObjects);

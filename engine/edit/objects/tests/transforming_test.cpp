@@ -473,6 +473,17 @@ TEST_F(Transforming, SmallStepsTurnAllTheWayRound) {
     }
 }
 
+// Menus turn an added object by a matrix, lines by adding to its angles.
+TEST_F(Transforming, LinesTurnOnWhatMenusHaveTurned) {
+    MakeCurrent(scene, Sample::crate);
+    PutObject(Mesh(Sample::crate), {});
+    for (const bool fromMenu : {true, true, false}) {
+        ASSERT_TRUE(IsDone(RotateByAngle(edit, {.axis = 1, .degrees = 60, .fromMenu = fromMenu})));
+    }
+    const Vec3 turned = PlaceOf(Mesh(Sample::crate)).rotation;
+    EXPECT_LT(Vec3Length(turned - Vec3{0, 180, 0}), 1e-3f) << turned.x << " " << turned.y;
+}
+
 TEST_F(Transforming, TurnsAboutTheJointOfItsLatestParent) {
     const Vec3 joint = {1, 0, 2};
     ASSERT_GE(AddAddedObjectLink(scene, Sample::instance.index, Sample::follower.index, joint), 0);
