@@ -152,9 +152,11 @@ void InterpolateAddedObjectKeys(AnimatedScene& scene, const KeyframeTrack& track
         return;
     }
     const bool isStatic = StaticKeyFlag(track, k1) != 0;
-    AddedObjectKey key = MixKeys(*from, *to, t);
+    AddedObjectKey key = *from;
     if (isStatic) {
-        static_cast<ObjectPlace&>(key) = *from;
+        QuatSlerp(key.orientation, from->orientation, to->orientation, t);
+    } else {
+        key = MixKeys(*from, *to, t);
     }
     Object3D& moved = *scene.addedObjects[object];
     key.position += scene.globalAnimationOffset;

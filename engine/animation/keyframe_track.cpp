@@ -116,14 +116,21 @@ WorldObjectKey MixKeys(const WorldObjectKey& a, const WorldObjectKey& b, float t
 }
 
 AddedObjectKey MixKeys(const AddedObjectKey& a, const AddedObjectKey& b, float t) {
-    if (TurnInTwoWays(a, b)) {
-        return MixKeys(WithWholeOrientation(a), WithWholeOrientation(b), t);
-    }
     AddedObjectKey mixed = {
         {MixKeys(a.position, b.position, t), MixKeys(a.rotation, b.rotation, t)},
         {},
         a.morphKey + (b.morphKey - a.morphKey) * t};
     QuatSlerp(mixed.orientation, a.orientation, b.orientation, t);
+    if (TurnInTwoWays(a, b)) {
+        // Together, the two take the short way. At either end they are those of the key.
+        Quat whole;
+        QuatSlerp(whole, WholeOrientation(a), WholeOrientation(b), t);
+        Mat4 rotation, rest;
+        Mat4RotateEulerDegreesVec(rotation, mixed.rotation);
+        Mat4Inverse(rest, rotation);
+        Mat4RotateQuat(rest, whole);
+        QuatFromMatrix(mixed.orientation, rest);
+    }
     return mixed;
 }
 

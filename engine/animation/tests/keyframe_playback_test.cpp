@@ -124,6 +124,26 @@ TEST(KeyframePlayback, AddedObjectsTurnOnInOneDirection) {
     }
 }
 
+// Scripts make keys static, and add a rotation to what they show.
+TEST(KeyframePlayback, AFirstKeyShowsItsRotationBeforeAStoredOne) {
+    for (const bool isStatic : {false, true}) {
+        const SceneFixture fixture(0, 1);
+        AnimatedScene scene = fixture.View();
+        scene.globalAnimationRotation = {0, 90, 0};
+        KeyframeTrack track = MakeNumberedTrack(scene, 1);
+        track.staticKeyFlags[0] = isStatic ? 1 : 0;
+        track.addedObjects[0].keys = {KeyAt<AddedObjectKey>({{}, {60, 0, 0}}),
+                                      MakeAddedObjectKey({{}, {60, 30, 0}})};
+        InterpolateAddedObjectKeys(scene, track, 0, 0, 1, 0);
+        Mat4 expected;
+        Mat4RotateEulerDegrees(expected, 60, 90, 0);
+        for (int i = 0; i < 12; i++) {
+            EXPECT_NEAR(fixture.addedObjects[0]->placementMatrix[i], expected[i], 1e-5f)
+                << isStatic << " " << i;
+        }
+    }
+}
+
 TEST(KeyframePlayback, PosesAndMorphsBetweenKeys) {
     struct Case {
         float from, to, t;
