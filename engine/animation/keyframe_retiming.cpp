@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cassert>
 #include <cmath>
-#include <type_traits>
 #include <utility>
 
 #include "engine/animation/animation_claims.h"
@@ -72,6 +71,15 @@ WorldObjectKey SampleKey(const std::vector<WorldObjectKey>& keys, const KeySampl
 }
 
 AddedObjectKey SampleKey(const std::vector<AddedObjectKey>& keys, const KeySample& sample) {
+    const auto& [a, b, c] = sample.keys;
+    if (TurnInTwoWays(keys[a], keys[b]) || TurnInTwoWays(keys[b], keys[c]) ||
+        TurnInTwoWays(keys[c], keys[a])) {
+        KeySample ofThese = sample;
+        ofThese.keys = {0, 1, 2};
+        return SampleKey({WithWholeOrientation(keys[a]), WithWholeOrientation(keys[b]),
+                          WithWholeOrientation(keys[c])},
+                         ofThese);
+    }
     AddedObjectKey key = {
         SamplePlace(keys, sample), {}, SamplePose(keys, sample, &AddedObjectKey::morphKey)};
     QuatSlerp(key.orientation, keys[sample.keys[0]].orientation, keys[sample.keys[1]].orientation,
@@ -79,17 +87,8 @@ AddedObjectKey SampleKey(const std::vector<AddedObjectKey>& keys, const KeySampl
     return key;
 }
 
-void TurnInOneWay(std::vector<AddedObjectKey>& keys) {
-    if (std::ranges::adjacent_find(keys, TurnInTwoWays) != keys.end()) {
-        std::ranges::transform(keys, keys.begin(), WithWholeOrientation);
-    }
-}
-
 template <typename Key>
 void Resample(std::vector<Key>& keys, const KeySamples& samples) {
-    if constexpr (std::is_same_v<Key, AddedObjectKey>) {
-        TurnInOneWay(keys);
-    }
     std::vector<Key> sampled;
     sampled.reserve(samples.size());
     for (const KeySample& sample : samples) {

@@ -80,6 +80,18 @@ TEST(KeyframeRetiming, OrientationsTakeTheShortWay) {
     }
 }
 
+// A world object's whole turns stay when it becomes an added one.
+TEST(KeyframeRetiming, WholeTurnsStayBeforeAStoredKey) {
+    const SceneFixture fixture(0, 1);
+    KeyframeTrack track = MakeNumberedTrack(fixture.View(), 3);
+    std::vector<AddedObjectKey>& keys = track.addedObjects[0].keys;
+    keys[1].rotation = keys[2].rotation = {0, 360, 0};
+    keys[3] = MakeAddedObjectKey({{}, {0, 90, 0}});
+    SmoothAnimation(track);
+    EXPECT_EQ(keys[1].rotation.y, 90);
+    EXPECT_EQ(keys[2].rotation.y, 270);
+}
+
 TEST(KeyframeRetiming, Looping) {
     const SceneFixture fixture(1, 1);
     KeyframeTrack track = MakeNumberedTrack(fixture.View(), 10);
