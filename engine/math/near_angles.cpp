@@ -2,6 +2,16 @@
 
 #include <cmath>
 
+namespace {
+
+// Hundreds of whole turns are dropped: they would leave a float no room for small steps.
+float WithoutManyTurns(float degrees) {
+    constexpr float mostDegrees = 1e5f;
+    return std::abs(degrees) < mostDegrees ? degrees : std::remainder(degrees, 360.0f);
+}
+
+} // namespace
+
 Vec3 SameAnglesNear(const Vec3& degrees, const Vec3& near) {
     const auto stepTo = [&](const Vec3& to) {
         const Vec3 step = to - near;
@@ -14,12 +24,14 @@ Vec3 SameAnglesNear(const Vec3& degrees, const Vec3& near) {
 }
 
 Vec3 EulerDegreesNear(const Mat4& rotation, const Vec3& near) {
-    // At a pole x and z turn about one axis. Without near's x, which comes first, x is 0 there.
+    const Vec3 start = {WithoutManyTurns(near.x), WithoutManyTurns(near.y),
+                        WithoutManyTurns(near.z)};
+    // At a pole x and z turn about one axis. Without start's x, which comes first, x is 0 there.
     Mat4 back, rest;
-    Mat4RotateEulerDegrees(back, -near.x, 0, 0);
+    Mat4RotateEulerDegrees(back, -start.x, 0, 0);
     Mat4Multiply(rest, back, rotation);
     Vec3 degrees;
     Mat4ToEulerDegrees(rest, degrees.x, degrees.y, degrees.z);
-    degrees.x += near.x;
-    return SameAnglesNear(degrees, near);
+    degrees.x += start.x;
+    return SameAnglesNear(degrees, start);
 }

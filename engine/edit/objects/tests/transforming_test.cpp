@@ -484,6 +484,18 @@ TEST_F(Transforming, LinesTurnOnWhatMenusHaveTurned) {
     EXPECT_LT(Vec3Length(turned - Vec3{0, 180, 0}), 1e-3f) << turned.x << " " << turned.y;
 }
 
+// 1,000,000,045 degrees is no float.
+TEST_F(Transforming, MenusTurnObjectsOfHugeAngles) {
+    MakeCurrent(scene, Sample::crate);
+    PutObject(Mesh(Sample::crate), {{}, {0, 1e9f, 0}});
+    const Mat4 expected = Chained(StandingPlacement(Mesh(Sample::crate)), TurnMatrix({0, 45, 0}));
+    ASSERT_TRUE(IsDone(RotateByAngle(edit, {.axis = 1, .degrees = 45, .fromMenu = true})));
+    const Mat4 turned = StandingPlacement(Mesh(Sample::crate));
+    for (int i = 0; i < 12; i++) {
+        EXPECT_NEAR(turned[i], expected[i], 1e-4f) << i;
+    }
+}
+
 TEST_F(Transforming, TurnsAboutTheJointOfItsLatestParent) {
     const Vec3 joint = {1, 0, 2};
     ASSERT_GE(AddAddedObjectLink(scene, Sample::instance.index, Sample::follower.index, joint), 0);
