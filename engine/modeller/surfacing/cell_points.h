@@ -4,12 +4,23 @@
 // Where the two sides of something thin pass through a cell, each has a point. Only the cells that
 // hold something take memory.
 
+#include <array>
+#include <cstdint>
 #include <span>
 #include <vector>
 
 #include "engine/math/vectors.h"
-#include "engine/modeller/surfacing/number_table.h"
+#include "platform/basics/number_table.h"
 #include "platform/jobs/jobs.h"
+
+// Cells from -1 to 2,000,000 on each axis; keys are ordered by x, then y, then z.
+using Cell = std::array<int, 3>;
+constexpr int mostCells = 2'000'000; // on an axis
+inline uint64_t CellKey(const Cell& cell) {
+    constexpr int bits = 21;
+    const auto part = [&](int axis) { return static_cast<uint64_t>(cell[axis] + 1); };
+    return part(0) << (2 * bits) | part(1) << bits | part(2);
+}
 
 struct SurfacePoint {
     Vec3 position, normal;

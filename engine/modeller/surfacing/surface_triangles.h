@@ -3,17 +3,22 @@
 // A surface as triangles between points, while it grows.
 
 #include <array>
+#include <cstdint>
 #include <memory>
 #include <span>
 #include <vector>
 
 #include "engine/modeller/surfacing/cell_points.h"
-#include "engine/modeller/surfacing/number_table.h"
+#include "platform/basics/number_table.h"
 
 struct Object3D;
 
 // The face's normal, which is that of an ObjectFace, looks the way of the points' normals.
 using Triangle = std::array<int, 3>;
+
+inline uint64_t EdgeKey(int from, int to) {
+    return static_cast<uint64_t>(from) << 32 | static_cast<uint32_t>(to);
+}
 
 struct SurfaceTriangles {
     std::vector<Triangle> triangles;

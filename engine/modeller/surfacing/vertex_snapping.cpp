@@ -10,8 +10,8 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_bounds.h"
 #include "engine/modeller/remeshing/surface_colours.h"
+#include "engine/modeller/surfacing/cell_points.h"
 #include "engine/modeller/surfacing/colour_textures.h"
-#include "engine/modeller/surfacing/number_table.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "engine/modeller/surfacing/number_table.h"
+#include "platform/basics/number_table.h"
 
 #include <algorithm>
 #include <bit>

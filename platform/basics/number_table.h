@@ -3,7 +3,6 @@
 // Numbers by 64-bit keys: the cells of a sparse grid, or edges between points. A hash table with
 // open addressing: a tenth of the memory and time of std::unordered_map.
 
-#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <vector>
@@ -29,16 +28,3 @@ private:
     std::vector<Entry> entries; // a power of two; at most two thirds are used
     size_t count = 0;
 };
-
-// Cells from -1 to 2,000,000 on each axis; keys are ordered by x, then y, then z.
-using Cell = std::array<int, 3>;
-constexpr int mostCells = 2'000'000; // on an axis
-inline uint64_t CellKey(const Cell& cell) {
-    constexpr int bits = 21;
-    const auto part = [&](int axis) { return static_cast<uint64_t>(cell[axis] + 1); };
-    return part(0) << (2 * bits) | part(1) << bits | part(2);
-}
-
-inline uint64_t EdgeKey(int from, int to) {
-    return static_cast<uint64_t>(from) << 32 | static_cast<uint32_t>(to);
-}
