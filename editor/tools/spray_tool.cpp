@@ -27,7 +27,8 @@ constexpr float dabDistance = 3; // pixels of the screen
 // The program's share.
 struct SprayStroke {
     PaintSurface surface;
-    uint64_t othersStamp = 0; // of the other objects, when the surface was made
+    uint64_t othersStamp = 0; // of all objects, when the others were looked at
+    bool knowsOthers = false;
     bool isOn = false;
     Vec2 last;            // where the pointer was
     float restFrames = 0; // since the last dab, while the pointer rests
@@ -76,9 +77,21 @@ void MakeRoomForHeights(SceneRecord& scene, int slot) {
     }
 }
 
-const PaintSurface& SurfaceOf(MousePass& pass, const Object3D& mesh) {
+PaintSurface& SurfaceOf(EditorProgram& program, const Object3D& mesh) {
+    PaintSurface& surface = program.shares.Get<SprayStroke>().surface;
+    if (!IsSurfaceOf(surface, mesh)) {
+        ShownParts others = std::move(surface.others); // until the next stroke begins
+        surface = MakePaintSurface(mesh);
+        surface.others = std::move(others);
+    }
+    return surface;
+}
+
+// The objects that the surface must leave their texels. They are looked at when a stroke begins: in
+// a game they may change in every frame.
+void FindOtherObjects(MousePass& pass, const Object3D& mesh) {
     std::vector<const Object3D*> others;
-    uint64_t stamp = 0;
+    uint64_t stamp = mesh.changed.Stamp();
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(pass.scene, added)) {
             const Object3D& other = ObjectOf(pass.scene, object);
@@ -89,11 +102,10 @@ const PaintSurface& SurfaceOf(MousePass& pass, const Object3D& mesh) {
         }
     }
     SprayStroke& stroke = pass.program.shares.Get<SprayStroke>();
-    if (!IsSurfaceOf(stroke.surface, mesh) || stroke.othersStamp != stamp) {
-        stroke.surface = MakePaintSurface(mesh, others);
-        stroke.othersStamp = stamp;
+    if (std::exchange(stroke.othersStamp, stamp) != stamp) {
+        PaintSurface& surface = SurfaceOf(pass.program, mesh);
+        surface.others = FindShownParts(surface, others);
     }
-    return stroke.surface;
 }
 
 void SprayDabAt(MousePass& pass, ObjectRef object, Vec2 place) {
@@ -104,7 +116,10 @@ void SprayDabAt(MousePass& pass, ObjectRef object, Vec2 place) {
     if (!IsTextureSlot(slot)) {
         return;
     }
-    const PaintSurface& surface = SurfaceOf(pass, *hit.mesh);
+    if (!std::exchange(program.shares.Get<SprayStroke>().knowsOthers, true)) {
+        FindOtherObjects(pass, *hit.mesh);
+    }
+    const PaintSurface& surface = SurfaceOf(program, *hit.mesh);
     const PaintedPicture picture = {slot, spray.paintOnBumpMap};
     if (picture.isBump) {
         MakeRoomForHeights(pass.scene, slot);
@@ -166,6 +181,7 @@ void PickPaintColour(MousePass& pass, ObjectRef object, Vec2 place) {
 void Spray(MousePass& pass, ObjectRef object, SprayStroke& stroke, Vec2 pointer) {
     if (!std::exchange(stroke.isOn, true)) {
         stroke.last = pointer;
+        stroke.knowsOthers = false;
         SprayDabAt(pass, object, pointer);
         return;
     }
@@ -195,7 +211,7 @@ void DrawFootprint(MousePass& pass, ObjectRef object, const SpraySettings& spray
         return;
     }
     const std::optional<BrushWays> ways =
-        FindBrushWays(SurfaceOf(pass, *hit.mesh), *hit.mesh, hit.centre.face,
+        FindBrushWays(SurfaceOf(pass.program, *hit.mesh), *hit.mesh, hit.centre.face,
                       *pass.scene.textureSlots[hit.slot].picture);
     if (!ways) {
         return;

@@ -5,9 +5,8 @@
 #include <cassert>
 #include <cmath>
 #include <limits>
-#include <numeric>
-#include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 #include "engine/math/segments.h"
 #include "engine/mesh/face_neighbours.h"
@@ -16,6 +15,7 @@
 #include "engine/modeller/mapping/chart_texels.h"
 #include "platform/basics/convert.h"
 #include "platform/basics/hash.h"
+#include "platform/basics/number_table.h"
 
 namespace {
 
@@ -26,17 +26,23 @@ constexpr float marginTexels = 1.45f;
 constexpr float spreadTexels = 6;
 constexpr int cellsPerSide = 64;       // of the grid that finds the faces around a brush
 constexpr float wholeTexture = 1.001f; // faces with a larger map share texels
+// A texture that is shown more often, as one that repeats on the ground, counts as full: the grid
+// would grow without end.
+constexpr float fullTexture = 4;
 
 std::vector<std::array<int, 3>> NeighboursByVertex(const Object3D& mesh, bool withMap) {
     // Zeros of both signs are one place.
     const auto bits = [](float value) { return std::bit_cast<uint32_t>(value + 0.0f); };
-    std::unordered_map<uint64_t, int> numbers;
+    NumberTable numbers;
+    int count = 0;
     std::vector<int> places;
     places.reserve(mesh.vertices.size());
     for (const ObjectVertex& v : mesh.vertices) {
         const uint64_t key = HashNumbers(bits(v.x), bits(v.y), bits(v.z), withMap ? bits(v.u) : 0,
                                          withMap ? bits(v.v) : 0);
-        places.push_back(numbers.try_emplace(key, static_cast<int>(numbers.size())).first->second);
+        int& number = numbers[key];
+        number = number < 0 ? count++ : number;
+        places.push_back(number);
     }
     std::vector<std::array<int, 3>> corners;
     corners.reserve(mesh.faces.size());
@@ -44,7 +50,7 @@ std::vector<std::array<int, 3>> NeighboursByVertex(const Object3D& mesh, bool wi
         corners.push_back({places[face.n0], places[face.n1], places[face.n2]});
     }
     std::vector<std::array<int, 3>> neighbours(mesh.faces.size(), {-1, -1, -1});
-    for (const SharedEdge& edge : FindSharedEdges(corners, static_cast<int>(numbers.size()))) {
+    for (const SharedEdge& edge : FindSharedEdges(corners, count)) {
         if (edge.otherFace < 0) {
             continue;
         }
@@ -120,12 +126,30 @@ Vec2 NearestOnOutline(const Triangle& texels, Vec2 point) {
     return nearest;
 }
 
+float MapAreaOf(const MapTriangle& map) {
+    const Vec2 ab = map[1] - map[0], ac = map[2] - map[0];
+    return (ab.x * ac.y - ab.y * ac.x) / 2;
+}
+
+// 0 where the map goes on over every edge: the texels beside the face are those of its neighbours.
+// A mirrored map may be folded along an edge.
+float MarginOf(const PaintSurface& surface, const Object3D& mesh, int number, float margin) {
+    const ObjectFace& face = mesh.faces[number];
+    const float area = MapAreaOf(VertexMaps(mesh, face));
+    const bool goesOn = std::ranges::all_of(surface.mapNeighbours[number], [&](int next) {
+        return next >= 0 && mesh.faces[next].nt == face.nt &&
+               MapAreaOf(VertexMaps(mesh, mesh.faces[next])) * area > 0;
+    });
+    return goesOn ? 0 : margin;
+}
+
 // visit(place in the area, point, distance) for the texels of the box whose middle lies in the
 // triangle or at most the margin outside. The point is the one of the triangle next to that middle,
 // and the distance, in texels, is 0 inside.
 template <typename Function>
 void VisitTriangle(const PictureRect& area, const PictureRect& box, const Triangle& texels,
                    float margin, Function visit) {
+    constexpr float rounding = 0.01f; // a middle on the edge between two faces lies in both
     const Vec2 ab = texels[1] - texels[0], ac = texels[2] - texels[0];
     const float size = ab.x * ac.y - ab.y * ac.x;
     const float turn = size < 0 ? -1.0f : 1.0f;
@@ -141,11 +165,11 @@ void VisitTriangle(const PictureRect& area, const PictureRect& box, const Triang
         const size_t row = size_t{1} * (y - area.y) * area.width;
         for (int x = box.x; x < box.x + box.width; x++) {
             const Vec2 middle = {static_cast<float>(x) + 0.5f, static_cast<float>(y) + 0.5f};
-            float depth = margin;
+            float depth = 0;
             for (const Vec3& line : lines) {
                 depth = std::min(depth, line.x * middle.x + line.y * middle.y + line.z);
             }
-            if (depth >= 0 && std::abs(size) > 0) {
+            if (depth >= -rounding && std::abs(size) > 0) {
                 visit(row + x - area.x, middle, 0.0f);
             } else if (depth >= -margin) {
                 const Vec2 nearest = NearestOnOutline(texels, middle);
@@ -180,14 +204,9 @@ void OpenTriangle(MaskDraft& draft, const Triangle& texels, float margin) {
 }
 
 // Numbers of the parts that show texels of the area or beside it, and of some more.
-std::vector<int> FindPartsAround(const PaintSurface& surface, int texture, const PictureRect& area,
+std::vector<int> FindPartsAround(const ShownParts& shown, const PictureRect& area,
                                  const PictureShape& picture) {
     std::vector<int> parts;
-    if (surface.textureUses.at(texture).mapArea > wholeTexture) {
-        parts.resize(surface.shownParts.size());
-        std::iota(parts.begin(), parts.end(), 0);
-        return parts;
-    }
     constexpr int reach = static_cast<int>(spreadTexels);
     const auto cellOf = [](int texel, int size) {
         return static_cast<int>(int64_t{std::clamp(texel, 0, size - 1)} * cellsPerSide / size);
@@ -197,7 +216,7 @@ std::vector<int> FindPartsAround(const PaintSurface& surface, int texture, const
     const int bottom = cellOf(area.y + area.height + reach, picture.height);
     for (int row = cellOf(area.y - reach, picture.height); row <= bottom; row++) {
         for (int column = left; column <= right; column++) {
-            const std::vector<int>& cell = surface.partsOfCells[row * cellsPerSide + column];
+            const std::vector<int>& cell = shown.cells[row * cellsPerSide + column];
             parts.insert(parts.end(), cell.begin(), cell.end());
         }
     }
@@ -224,29 +243,42 @@ PictureRect FindOpenMargin(const MaskDraft& draft) {
     return {area.x + left, area.y + top, std::max(right - left, 0), std::max(bottom - top, 0)};
 }
 
-// Texels beside the painted faces that lie nearer to another one belong to that.
-PaintMask WithoutTexelsOfOthers(MaskDraft draft, const PaintSurface& surface, int texture,
-                                const PictureShape& picture) {
-    PaintMask& mask = draft.mask;
-    const PictureRect margin = FindOpenMargin(draft);
-    if (margin.width == 0) {
-        return std::move(mask);
+// Texels farther from the painted faces than `kept` belong to a part that lies nearer.
+void CloseTexelsOf(const ShownParts& shown, int texture, float kept, const PictureRect& margin,
+                   const PictureShape& picture, MaskDraft& draft) {
+    const auto area = shown.mapAreas.find(texture);
+    if (area == shown.mapAreas.end()) {
+        return;
     }
-    for (const int number : FindPartsAround(surface, texture, margin, picture)) {
-        const ShownPart& part = surface.shownParts[number];
+    if (area->second > fullTexture) {
+        for (size_t i = 0; i < draft.distances.size(); i++) {
+            draft.mask.isOpen[i] &= draft.distances[i] > kept ? 0 : 1;
+        }
+        return;
+    }
+    for (const int number : FindPartsAround(shown, margin, picture)) {
+        const ShownPart& part = shown.parts[number];
         if (part.texture != texture) {
             continue;
         }
-        // Where objects share texels, the filter still needs the margin.
-        const float kept = part.isOfOther ? marginTexels : 0;
         const Triangle texels = TexelsOfMap(part.map, picture);
-        VisitTriangle(mask.area, Overlap(BoxOf(texels, spreadTexels), margin), texels, spreadTexels,
-                      [&](size_t place, Vec2, float distance) {
+        VisitTriangle(draft.mask.area, Overlap(BoxOf(texels, spreadTexels), margin), texels,
+                      spreadTexels, [&](size_t place, Vec2, float distance) {
                           const float own = draft.distances[place];
-                          mask.isOpen[place] &= own > kept && own > distance ? 0 : 1;
+                          draft.mask.isOpen[place] &= own > kept && own > distance ? 0 : 1;
                       });
     }
-    return std::move(mask);
+}
+
+PaintMask WithoutTexelsOfOthers(MaskDraft draft, const PaintSurface& surface, int texture,
+                                const PictureShape& picture) {
+    const PictureRect margin = FindOpenMargin(draft);
+    if (margin.width > 0) {
+        CloseTexelsOf(surface.own, texture, 0, margin, picture, draft);
+        // Where objects share texels, the filter still needs the margin.
+        CloseTexelsOf(surface.others, texture, marginTexels, margin, picture, draft);
+    }
+    return std::move(draft.mask);
 }
 
 // ---- Round on the object
@@ -280,7 +312,7 @@ float TexelsPerUnit(const PaintSurface& surface, int texture, const PictureShape
         return 0;
     }
     const float texels = static_cast<float>(picture.width) * static_cast<float>(picture.height);
-    return std::sqrt(use->second.mapArea * texels / use->second.surfaceArea);
+    return static_cast<float>(std::sqrt(use->second.mapArea * texels / use->second.surfaceArea));
 }
 
 // The two vectors of the plane of a and b whose products with them are 1 and 0, and 0 and 1.
@@ -310,9 +342,8 @@ std::optional<ReachedFace> ReachFace(const PaintSurface& surface, const Object3D
     if (!ways) {
         return std::nullopt;
     }
-    const bool isAtEdge = std::ranges::count(surface.mapNeighbours[number], -1) > 0;
     ReachedFace reached = {.texels = TexelsOfMap(VertexMaps(mesh, face), picture),
-                           .margin = isAtEdge ? spreadTexels : marginTexels,
+                           .margin = MarginOf(surface, mesh, number, spreadTexels),
                            .right = ways->right,
                            .down = ways->down};
     const Vec2 corner = reached.texels[0];
@@ -439,7 +470,7 @@ PaintMask MaskOnTexture(const PaintSurface& surface, const Object3D& mesh,
         if (shared.width == 0 || shared.height == 0) {
             continue;
         }
-        OpenTriangle(draft, texels, marginTexels);
+        OpenTriangle(draft, texels, MarginOf(surface, mesh, found[i], marginTexels));
         for (const int next : surface.mapNeighbours[found[i]]) {
             if (next >= 0 && TakesPaint(surface, mesh.faces[next], first.nt) &&
                 (!onlyCoplanar || IsInPlane(mesh.faces[next], first)) && seen.insert(next).second) {
@@ -450,28 +481,14 @@ PaintMask MaskOnTexture(const PaintSurface& surface, const Object3D& mesh,
     return std::move(draft.mask);
 }
 
-void AddShownParts(PaintSurface& surface, std::unordered_set<uint64_t>& known, const Object3D& mesh,
-                   bool isOfOther) {
-    const PictureRect grid = {0, 0, cellsPerSide, cellsPerSide};
-    for (const ObjectFace& face : mesh.faces) {
-        const auto use = surface.textureUses.find(face.nt);
-        if (use == surface.textureUses.end()) {
-            continue;
-        }
-        const MapTriangle map = VertexMaps(mesh, face);
-        const auto bits = std::bit_cast<std::array<uint32_t, 6>>(map);
-        const uint64_t key =
-            HashNumbers(face.nt, bits[0], bits[1], bits[2], bits[3], bits[4], bits[5]);
-        if (!known.insert(key).second) {
-            continue;
-        }
-        const int number = static_cast<int>(surface.shownParts.size());
-        surface.shownParts.push_back({face.nt, map, isOfOther});
-        if (use->second.mapArea <= wholeTexture) {
-            const Triangle cells = TexelsOfMap(map, ImageBuffer{{}, cellsPerSide, cellsPerSide});
-            VisitTriangle(
-                grid, Overlap(BoxOf(cells, marginTexels), grid), cells, marginTexels,
-                [&](size_t cell, Vec2, float) { surface.partsOfCells[cell].push_back(number); });
+void AddToGrid(ShownParts& shown, const ShownPart& part) {
+    const int number = static_cast<int>(shown.parts.size());
+    shown.parts.push_back(part);
+    const Triangle corners = TexelsOfMap(part.map, ImageBuffer{{}, cellsPerSide, cellsPerSide});
+    const PictureRect box = Overlap(BoxOf(corners, 0), {0, 0, cellsPerSide, cellsPerSide});
+    for (int row = box.y; row < box.y + box.height; row++) {
+        for (int column = box.x; column < box.x + box.width; column++) {
+            shown.cells[row * cellsPerSide + column].push_back(number);
         }
     }
 }
@@ -482,27 +499,46 @@ bool IsSurfaceOf(const PaintSurface& surface, const Object3D& mesh) {
     return surface.stamp == mesh.changed.Stamp() && surface.neighbours.size() == mesh.faces.size();
 }
 
-PaintSurface MakePaintSurface(const Object3D& mesh, std::span<const Object3D* const> others) {
+PaintSurface MakePaintSurface(const Object3D& mesh) {
     assert(IsSoundMesh(mesh));
-    PaintSurface surface = {
-        .stamp = mesh.changed.Stamp(),
-        .mapNeighbours = NeighboursByVertex(mesh, true),
-        .neighbours = NeighboursByVertex(mesh, false),
-        .partsOfCells = std::vector<std::vector<int>>(size_t{1} * cellsPerSide * cellsPerSide)};
+    PaintSurface surface = {.stamp = mesh.changed.Stamp(),
+                            .mapNeighbours = NeighboursByVertex(mesh, true),
+                            .neighbours = NeighboursByVertex(mesh, false)};
     for (const ObjectFace& face : mesh.faces) {
-        const auto [a, b, c] = VertexMaps(mesh, face);
         const auto [first, second, third] = FaceCorners(mesh, face);
         TextureUse& use = surface.textureUses[face.nt];
-        use.mapArea += std::abs((b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x)) / 2;
+        use.mapArea += std::abs(MapAreaOf(VertexMaps(mesh, face)));
         use.surfaceArea += Vec3Length(Cross(second - first, third - first)) / 2;
         surface.onlySelected |= face.mark != 0;
     }
-    std::unordered_set<uint64_t> known; // the leaves of a wood all show the same part
-    AddShownParts(surface, known, mesh, false);
-    for (const Object3D* other : others) {
-        AddShownParts(surface, known, *other, true);
-    }
+    surface.own = FindShownParts(surface, std::array{&mesh});
     return surface;
+}
+
+ShownParts FindShownParts(const PaintSurface& surface, std::span<const Object3D* const> objects) {
+    ShownParts shown;
+    shown.cells.resize(size_t{1} * cellsPerSide * cellsPerSide);
+    NumberTable known; // the leaves of a wood all show the same part
+    for (const Object3D* object : objects) {
+        for (const ObjectFace& face : object->faces) {
+            if (!surface.textureUses.contains(face.nt)) {
+                continue;
+            }
+            float& area = shown.mapAreas[face.nt];
+            if (area > fullTexture) {
+                continue;
+            }
+            const MapTriangle map = VertexMaps(*object, face);
+            const auto bits = std::bit_cast<std::array<uint32_t, 6>>(map);
+            const uint64_t key =
+                HashNumbers(face.nt, bits[0], bits[1], bits[2], bits[3], bits[4], bits[5]);
+            if (std::exchange(known[key], 1) != 1) {
+                area += std::abs(MapAreaOf(map));
+                AddToGrid(shown, {face.nt, map});
+            }
+        }
+    }
+    return shown;
 }
 
 std::vector<int> FindCoplanarFaces(const PaintSurface& surface, const Object3D& mesh, int face) {
@@ -585,8 +621,8 @@ PaintMask MaskOfFaces(const PaintSurface& surface, const Object3D& mesh,
         area = triangles.size() == 1 ? box : Union(area, box);
     }
     MaskDraft draft = ClosedMask(Overlap(area, whole));
-    for (const Triangle& triangle : triangles) {
-        OpenTriangle(draft, triangle, spreadTexels);
+    for (size_t i = 0; i < faces.size(); i++) {
+        OpenTriangle(draft, triangles[i], MarginOf(surface, mesh, faces[i], spreadTexels));
     }
     return WithoutTexelsOfOthers(std::move(draft), surface, mesh.faces[faces.front()].nt, picture);
 }

@@ -23,14 +23,20 @@
 struct Object3D;
 
 struct TextureUse {
-    float mapArea = 0; // of its faces; 1: all of the texture
-    float surfaceArea = 0;
+    double mapArea = 0; // of its faces; 1: all of the texture
+    double surfaceArea = 0;
 };
 
 struct ShownPart {
     int texture = 0;
     MapTriangle map;
-    bool isOfOther = false; // object
+};
+
+// What objects show of textures, each part once.
+struct ShownParts {
+    std::vector<ShownPart> parts;
+    std::vector<std::vector<int>> cells; // of a grid over the textures, row by row
+    std::map<int, float> mapAreas;       // of the parts of a texture; 1: all of it
 };
 
 struct PaintSurface {
@@ -38,14 +44,14 @@ struct PaintSurface {
     std::vector<std::array<int, 3>> mapNeighbours; // across each edge, where the map goes on
     std::vector<std::array<int, 3>> neighbours;    // wherever faces touch; -1: none
     std::map<int, TextureUse> textureUses;
-    std::vector<ShownPart> shownParts;          // of its textures, each once
-    std::vector<std::vector<int>> partsOfCells; // of a grid over the textures, row by row
-    bool onlySelected = false;                  // some faces are selected: others take no paint
+    ShownParts own, others;    // of the mesh, and of other objects
+    bool onlySelected = false; // some faces are selected: others take no paint
 };
 
 bool IsSurfaceOf(const PaintSurface& surface, const Object3D& mesh);
-// others: objects that may show the same textures.
-PaintSurface MakePaintSurface(const Object3D& mesh, std::span<const Object3D* const> others = {});
+PaintSurface MakePaintSurface(const Object3D& mesh);
+// What these objects show of the textures of the surface.
+ShownParts FindShownParts(const PaintSurface& surface, std::span<const Object3D* const> objects);
 
 // The faces of the same texture around this one, over any seams, that lie in its plane.
 std::vector<int> FindCoplanarFaces(const PaintSurface& surface, const Object3D& mesh, int face);

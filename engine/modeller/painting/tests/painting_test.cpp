@@ -196,19 +196,32 @@ TEST(PaintMask, PaintGoesOnBeyondEdgesOverFreeTexels) {
         face.n2 += 4;
         both.faces.push_back(face);
     }
+    Object3D otherTexture = Strip(2, 0.5f), folded = Strip(2, 0.5f), ground = Strip(1, 0.25f);
+    otherTexture.faces[2].nt = otherTexture.faces[3].nt = 1;
+    for (ObjectVertex& vertex : folded.vertices) {
+        vertex.u = std::min(vertex.u, 0.5f - vertex.u);
+    }
+    for (ObjectVertex& vertex : ground.vertices) {
+        vertex.u *= 100;
+    }
     struct Case {
         const char* name;
         const Object3D& painted;
         std::vector<const Object3D*> others;
         int end; // of the paint
     };
-    for (const Case& c : {Case{"alone", left, {}, 22}, Case{"one object", both, {}, 20},
-                          Case{"two objects", left, {&right}, 20}}) {
+    for (const Case& c :
+         {Case{"alone", left, {}, 22}, Case{"one object", both, {}, 20},
+          Case{"two objects", left, {&right}, 20},
+          Case{"beside another texture", otherTexture, {}, 22}, Case{"folded map", folded, {}, 22},
+          Case{"repeated by another object", left, {&ground}, 17}}) {
         SCOPED_TRACE(c.name);
         ImageBuffer picture = GreyPicture();
         const PaintCentre centre = {.face = 0, .map = {0.2f, 0.5f}};
-        for (const PaintMask& mask : FindPaintMasks(MakePaintSurface(c.painted, c.others),
-                                                    c.painted, centre, picture, 10, false)) {
+        PaintSurface surface = MakePaintSurface(c.painted);
+        surface.others = FindShownParts(surface, c.others);
+        for (const PaintMask& mask :
+             FindPaintMasks(surface, c.painted, centre, picture, 10, false)) {
             PaintColourDab(picture, mask, TexelOfMap(centre.map, side, side),
                            {.paintColour = {1, 0, 0}, .brushRadius = 10});
         }
