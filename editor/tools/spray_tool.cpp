@@ -12,6 +12,7 @@
 #include "editor/viewport/view_space.h"
 #include "engine/edit/core/targets.h"
 #include "engine/edit/textures/slot_edits.h"
+#include "engine/image/picture_mapping.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/painting/paint_dabs.h"
@@ -66,14 +67,20 @@ PaintBrush BrushOfKeys(const MousePass& pass, const SpraySettings& spray) {
     return brush;
 }
 
-// The flat relief that every texture has is too small to be painted.
+// The flat relief that textures get from mappers, baking and saving is too small to be painted: one
+// of its texels can be as wide as a face.
 void MakeRoomForHeights(SceneRecord& scene, int slot) {
     constexpr int flatSide = 16;
     const PictureShape texture = *scene.textureSlots[slot].picture;
-    const SceneTextureSlot& bump = scene.bumpSlots[slot];
-    if (scene.textureSlots[slot].used && texture.width > flatSide &&
-        (!bump.used || bump.picture->width <= flatSide)) {
+    SceneTextureSlot& bump = scene.bumpSlots[slot];
+    if (!scene.textureSlots[slot].used || texture.width <= flatSide) {
+        return;
+    }
+    if (!bump.used) {
         CreateEmptyBumpMap(scene, slot, texture.width, texture.height);
+    } else if (bump.picture->width <= flatSide &&
+               ResizeImageBuffer(EditSlotPixels(bump), texture.width, texture.height)) {
+        ShowPicture(scene, {slot, true});
     }
 }
 

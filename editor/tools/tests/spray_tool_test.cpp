@@ -5,6 +5,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/tools/tests/view_fixture.h"
 #include "engine/modeller/painting/spray_colours.h"
+#include "engine/scene/scene_textures.h"
 
 class SprayToolTest : public MouseTest {
 protected:
@@ -123,13 +124,22 @@ TEST_F(SprayToolTest, KeysChooseWhatIsPainted) {
     EXPECT_EQ(RedTexels(), side * side); // each side of the box shows the whole texture
 }
 
+// Mappers, baking and saving give textures a flat map of 16 x 16 heights.
 TEST_F(SprayToolTest, HeightsAreMadeWhenTheyAreFirstPainted) {
     program.shares.Get<SpraySettings>() = {.sprayColor = {1, 1, 1}, .paintOnBumpMap = true};
-    Drag({-0.5f, 0, 1}, {0.5f, 0, 1});
-    const ImageBuffer& heights = *Scene().bumpSlots[slot].picture.Held();
-    EXPECT_EQ(heights.width, side);
-    EXPECT_GT(std::ranges::count_if(heights.pixels, [](uint8_t height) { return height > 0; }),
-              500);
-    UndoForUser(program);
-    EXPECT_EQ(std::ranges::count(Scene().bumpSlots[slot].picture.Held()->pixels, 0), side * side);
+    for (const bool wasFlat : {false, true}) {
+        SCOPED_TRACE(wasFlat);
+        FreeSceneBump(Scene(), slot);
+        if (wasFlat) {
+            CreateFlatBumpMap(Scene(), slot);
+        }
+        Drag({-0.5f, 0, 1}, {0.5f, 0, 1});
+        const ImageBuffer& heights = *Scene().bumpSlots[slot].picture.Held();
+        EXPECT_EQ(heights.width, side);
+        EXPECT_GT(std::ranges::count_if(heights.pixels, [](uint8_t height) { return height > 0; }),
+                  500);
+        UndoForUser(program);
+        EXPECT_EQ(std::ranges::count(Scene().bumpSlots[slot].picture.Held()->pixels, 0),
+                  side * side);
+    }
 }
