@@ -456,25 +456,37 @@ void SeparateRegions(Object3D& object, const GroupedNumbers& regions) {
     object.changed = true;
 }
 
-RegionFrame MakeFrame(const Object3D& object, std::span<const int> faces,
-                      const Rectangle& rectangle, const Vec3& normal) {
-    RegionFrame frame;
-    frame.origin = rectangle.origin;
-    frame.uEnd = rectangle.origin + rectangle.axes.u * rectangle.uLength;
-    frame.vEnd = rectangle.origin + rectangle.axes.v * rectangle.vLength;
-    frame.normal = normal;
+// The ways of the map on the first face that has an area on it and in space.
+Axes AxesOfMap(const Object3D& object, std::span<const int> faces, const Vec3& normal,
+               const Axes& otherwise) {
+    const auto mapOf = [&](int vertex) {
+        return Vec2{object.vertices[vertex].u, object.vertices[vertex].v};
+    };
     for (const int i : faces) {
         const ObjectFace& face = object.faces[i];
-        if (HasNormal(face)) {
-            const auto mapOf = [&](int vertex) {
-                return Vec2{object.vertices[vertex].u, object.vertices[vertex].v};
-            };
-            frame.mapDeltaC = mapOf(face.n0) - mapOf(face.n1);
-            frame.mapDeltaE = mapOf(face.n2) - mapOf(face.n1);
-            break;
+        const auto [corner, b, c] = FaceCorners(object, face);
+        const Vec2 mapB = mapOf(face.n1) - mapOf(face.n0), mapC = mapOf(face.n2) - mapOf(face.n0);
+        const float area = mapB.x * mapC.y - mapC.x * mapB.y;
+        const float side = area < 0 ? -1.0f : 1.0f;
+        Vec3 u = ((b - corner) * mapC.y - (c - corner) * mapB.y) * side;
+        const Vec3 v = ((c - corner) * mapB.x - (b - corner) * mapC.x) * side;
+        if (HasNormal(face) && area != 0 && Vec3Normalize(u) > 0) {
+            const Vec3 across = AxesAlong(u, normal).v;
+            return {u, Vec3Dot(across, v) < 0 ? -across : across};
         }
     }
-    return frame;
+    return otherwise;
+}
+
+RegionFrame MakeFrame(const Object3D& object, std::span<const int> faces,
+                      const Rectangle& rectangle, const Vec3& normal) {
+    const Axes map = AxesOfMap(object, faces, normal, rectangle.axes);
+    return {.origin = rectangle.origin,
+            .uEnd = rectangle.origin + rectangle.axes.u * rectangle.uLength,
+            .vEnd = rectangle.origin + rectangle.axes.v * rectangle.vLength,
+            .normal = normal,
+            .mapU = map.u,
+            .mapV = map.v};
 }
 
 // Each region is seen along its normal, and lies along an edge of its outline or upright.

@@ -29,9 +29,9 @@ struct RegionFrame {
     Vec3 origin;
     Vec3 uEnd, vEnd; // far ends of its two sides
     Vec3 normal;
-    // The way of the object's own map along two edges of a face, which tells whether it is
-    // mirrored.
-    Vec2 mapDeltaC, mapDeltaE;
+    // The ways on which u and v of the object's own map grow, of unit length and square to each
+    // other. Those of the rectangle where the map has no area.
+    Vec3 mapU, mapV;
 };
 
 struct RegionFrames {

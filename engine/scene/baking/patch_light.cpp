@@ -25,7 +25,7 @@ Vec3 PointOfTexel(const PatchBaking& patch, int column, int row) {
 }
 
 Vec3 DirectionInPatch(const PatchPlace& place, const Vec3& direction) {
-    return {Vec3Dot(direction, place.uDirection), Vec3Dot(direction, place.vDirection),
+    return {Vec3Dot(direction, place.right), Vec3Dot(direction, place.up),
             Vec3Dot(direction, place.normal)};
 }
 
@@ -181,12 +181,8 @@ PatchPlace PlacePatch(const Object3D& object, const RegionFrame& patch) {
     if (object.status != 0) {
         place.normal = -place.normal;
     }
-    const Vec2 a = patch.mapDeltaC, b = patch.mapDeltaE;
-    const bool isMirrored = a.x * b.y - b.x * a.y <= 0;
-    place.uDirection = isMirrored ? -place.u : place.u;
-    place.vDirection = place.v;
-    Vec3Normalize(place.uDirection);
-    Vec3Normalize(place.vDirection);
+    place.right = Transformed(patch.mapU, rotation);
+    place.up = -Transformed(patch.mapV, rotation);
     return place;
 }
 

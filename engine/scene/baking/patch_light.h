@@ -25,15 +25,15 @@ LightOnObject FindLightOnObject(const SceneRecord& scene, const Object3D& object
 
 // A patch in the world.
 struct PatchPlace {
-    Vec3 origin, u, v;           // corner and sides
-    Vec3 uDirection, vDirection; // along the texture's own
-    Vec3 normal;                 // out of the lit side
+    Vec3 origin, u, v; // corner and sides
+    Vec3 right, up;    // on the texture's picture, of unit length
+    Vec3 normal;       // out of the lit side
 };
 PatchPlace PlacePatch(const Object3D& object, const RegionFrame& patch);
 
 struct PatchTexel {
     std::array<Vec3, lightSlotCount> colors;
-    Vec3 direction = {0, 0, 1}; // that most light comes from: along u, v and the normal
+    Vec3 direction = {0, 0, 1}; // that most light comes from: right, up and along the normal
 };
 
 // Memory that serves one patch after the other.

@@ -197,17 +197,22 @@ TEST(RegionMapping, FramesLieAlongTheFarthestEdge) {
     }
 }
 
-// The map of a face in a flat part is mirrored or not, however finely its outline is divided.
-TEST(RegionMapping, FramesTellMirroredMaps) {
-    for (const float direction : {1.0f, -1.0f}) {
-        Object3D grid = MakeGrid(4);
+// However the rectangle lies, the frame tells where the map's own u and v grow.
+TEST(RegionMapping, FramesTellTheWaysOfMaps) {
+    for (const auto& [u, v] : {std::pair{Vec3{1, 0, 0}, Vec3{0, 0, 1}},
+                               {Vec3{-1, 0, 0}, Vec3{0, 0, 1}},
+                               {Vec3{0, 0, 1}, Vec3{1, 0, 0}},
+                               {Vec3{0, 0, -1}, Vec3{1, 0, 0}},
+                               {Vec3{0.6f, 0, 0.8f}, Vec3{-0.8f, 0, 0.6f}}}) {
+        Object3D grid;
+        CreateGridMesh(grid, 4, 2, 3);
         for (ObjectVertex& vertex : grid.vertices) {
-            vertex.u *= direction;
+            vertex.u = Vec3Dot(Position(vertex), u);
+            vertex.v = 3 * Vec3Dot(Position(vertex), v);
         }
         const RegionFrame frame = BuildPlanarRegionFrames(grid).frames[1];
-        EXPECT_GT((frame.mapDeltaC.x * frame.mapDeltaE.y - frame.mapDeltaE.x * frame.mapDeltaC.y) *
-                      -direction,
-                  0);
+        ExpectNear(frame.mapU, u);
+        ExpectNear(frame.mapV, v);
     }
 }
 

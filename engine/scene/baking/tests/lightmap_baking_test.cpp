@@ -90,6 +90,35 @@ TEST_F(LightmapBaking, TexelsLieWhereFacesShowThem) {
     EXPECT_EQ(TexelOf(lit.lightmaps[0], 1, 3)[0], 89);
 }
 
+// Bump maps meet the light on the texture's picture: red is less than 128 where it comes from the
+// right, green where it comes from above.
+TEST_F(LightmapBaking, LightDirectionFollowsTheMap) {
+    const int floor = AddFloor(1, 0);
+    Object3D& mesh = *scene.worldObjects[floor];
+    mesh.lightSlots[0] = 0;
+    AddLamp({9, -4, 0.5f}, 1, 0.1f); // far along x
+    struct Case {
+        const char* name;
+        Vec2 map; // where x grows
+        int red, green;
+    };
+    for (const Case& c : {Case{"right", {1, 0}, -1, 0}, Case{"left", {-1, 0}, 1, 0},
+                          Case{"down", {0, 1}, 0, 1}, Case{"up", {0, -1}, 0, -1}}) {
+        for (const float side : {1.0f, -1.0f}) { // mirrored or not
+            SCOPED_TRACE(c.name);
+            for (ObjectVertex& vertex : mesh.vertices) {
+                vertex.u = c.map.x * vertex.x - side * c.map.y * vertex.z;
+                vertex.v = c.map.y * vertex.x + side * c.map.x * vertex.z;
+            }
+            const LitObject lit = Bake(floor);
+            const uint8_t* texel = &lit.lightmaps[0].tiles[lightDirectionTile][0];
+            const auto signOf = [](int value) { return value < 108 ? -1 : value > 148 ? 1 : 0; };
+            EXPECT_EQ(signOf(texel[0]), c.red);
+            EXPECT_EQ(signOf(texel[1]), c.green);
+        }
+    }
+}
+
 TEST_F(LightmapBaking, Daylight) {
     scene.lightDirection = {0, 1, 0};
     scene.lightColor = {0.6f, 0.6f, 0.6f};
