@@ -4,9 +4,13 @@
 
 namespace {
 
-// Hundreds of whole turns are dropped: they would leave a float no room for small steps.
+// Hundreds of whole turns are dropped: they would leave a float no room for small steps. What is no
+// number counts as 0.
 float WithoutManyTurns(float degrees) {
     constexpr float mostDegrees = 1e5f;
+    if (!std::isfinite(degrees)) {
+        return 0;
+    }
     return std::abs(degrees) < mostDegrees ? degrees : std::remainder(degrees, 360.0f);
 }
 
