@@ -123,13 +123,10 @@ AddedObjectKey MixKeys(const AddedObjectKey& a, const AddedObjectKey& b, float t
     QuatSlerp(mixed.orientation, a.orientation, b.orientation, t);
     if (TurnInTwoWays(a, b)) {
         // Together, the two take the short way. At either end they are those of the key.
-        Quat whole;
+        Quat whole, rotation, back;
         QuatSlerp(whole, WholeOrientation(a), WholeOrientation(b), t);
-        Mat4 rotation, rest;
-        Mat4RotateEulerDegreesVec(rotation, mixed.rotation);
-        Mat4Inverse(rest, rotation);
-        Mat4RotateQuat(rest, whole);
-        QuatFromMatrix(mixed.orientation, rest);
+        QuatFromEulerDegrees(rotation, mixed.rotation.x, mixed.rotation.y, mixed.rotation.z);
+        QuatMultiply(whole, mixed.orientation, QuatConjugate(rotation, back));
     }
     return mixed;
 }
