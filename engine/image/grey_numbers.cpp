@@ -6,6 +6,8 @@
 
 namespace {
 
+constexpr float whiteOf32Bits = 4294967296;
+
 // False for what isn't a number, too.
 bool IsHeight(float number) {
     constexpr float deepest = -9999, highest = 1e6f;
@@ -58,12 +60,13 @@ bool HeightsOfMap(const GreyNumbers& map, ImageBuffer& heights) {
             mark = number;
         }
     }
-    const bool isMap = low <= high && !(map.mayBeShades && high >= darkShades);
+    // Black and one shade of 32 bits, rather than a sea with holes.
+    const bool isMask = low == 0 && high == 0 && mark != 0 && mark <= whiteOf32Bits;
+    const bool isMap = low <= high && !isMask && !(map.mayBeShades && high >= darkShades);
     return isMap && Stretch(map, low, high, heights);
 }
 
 bool PictureOfNumbers(const GreyNumbers& numbers, ImageBuffer& picture) {
-    constexpr float whiteOf32Bits = 4294967296;
     const auto areShades = [&](float white) {
         return std::ranges::all_of(numbers.numbers,
                                    [&](float number) { return number >= 0 && number <= white; });

@@ -71,6 +71,8 @@ TEST(GreyNumbers, PicturesAreShadesOrHeights) {
     EXPECT_EQ(picture.pixels, (Bytes{0, 63, 31})) << "a dark picture stays dark";
     ASSERT_TRUE(PictureOfNumbers({{0, -9999, 0.25f, 0.125f}, 4, 1}, picture));
     EXPECT_EQ(picture.pixels, (Bytes{0, 0, 255, 127}));
+    ASSERT_TRUE(PictureOfNumbers({{0, 4294967296, 0}, 3, 1}, picture));
+    EXPECT_EQ(picture.pixels, (Bytes{0, 255, 0})) << "a mask of 32 bits";
 
     const ImageBuffer original = MakeTestPicture(13, 7);
     ImageBuffer grey;
