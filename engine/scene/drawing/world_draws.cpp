@@ -40,8 +40,10 @@ DrawnSurface MakeSurface(const ScenePass& pass, const WorldDraw& draw) {
         SurfaceOf(pass, draw.state, PlaceOfCaster(pass, draw.mesh, draw.state, draw.state.matrix));
     const Vec4& ambient = IsOutside(draw) ? pass.scene.ambient : pass.scene.ambient2;
     surface.ambient = {ambient.x, ambient.y, ambient.z};
-    // Light writes no depth, so there it doesn't matter.
-    surface.isMirror = pass.purpose != DrawPurpose::Light && pass.faces != FaceGroups::Opaque &&
+    // No other pass asks for it, and the answer may take a look at all faces.
+    const bool isSeen =
+        pass.purpose == DrawPurpose::Ambient || pass.purpose == DrawPurpose::ShadowMarks;
+    surface.isMirror = isSeen && pass.faces != FaceGroups::Opaque &&
                        HasTransparentFaces(*draw.state.buffer) &&
                        IsMirror(draw.mesh, IsOutside(draw));
     return surface;
