@@ -103,10 +103,13 @@ void AddDaylight(const PatchBaking& patch, int slot) {
     if (scene.shadowsInLightmaps && facing < 0) {
         return;
     }
-    Vec3 toSun = -scene.lightDirection;
-    Vec3Normalize(toSun);
-    Vec3 direction = DirectionInPatch(patch.place, toSun);
-    direction.z = facing;
+    Vec3 direction; // none from behind, where daylight only takes from the other lights
+    if (facing >= 0) {
+        Vec3 toSun = -scene.lightDirection;
+        Vec3Normalize(toSun);
+        direction = DirectionInPatch(patch.place, toSun);
+        direction.z = facing;
+    }
     const Vec3 color = patch.light.daylight * facing;
     ForEachTexel(patch, scene.daylightShadowVolumes.get(),
                  [&](PatchTexel& texel, const Vec3& point, float share) {

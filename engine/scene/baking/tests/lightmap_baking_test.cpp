@@ -97,6 +97,8 @@ TEST_F(LightmapBaking, LightDirectionFollowsTheMap) {
     Object3D& mesh = *scene.worldObjects[floor];
     mesh.lightSlots[0] = 0;
     AddLamp({9, -4, 0.5f}, 1, 0.1f); // far along x
+    mesh.lightSlots[1] = daylightNumber;
+    scene.lightDirection = {1, -0.1f, 0}; // from below the floor, against the lamp
     struct Case {
         const char* name;
         Vec2 map; // where x grows
