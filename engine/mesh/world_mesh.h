@@ -35,8 +35,11 @@ inline float FaceDistance(const WorldFace& face, const Vec3& point) {
 }
 
 // Whether a point in the face's plane lies within its edges. Each edge weighs the distance by its
-// length; beyond `tolerance` counts as inside.
+// length; beyond `tolerance` counts as inside. A face without area holds none.
 inline bool FaceHolds(const WorldFace& face, const Vec3& point, float tolerance) {
+    if (face.normal == Vec3{}) {
+        return false;
+    }
     for (int i = 0; i < 3; i++) {
         const Vec3& corner = face.corners[i];
         const Vec3& next = face.corners[i == 2 ? 0 : i + 1];

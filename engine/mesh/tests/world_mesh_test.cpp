@@ -23,6 +23,7 @@ TEST(WorldMesh, PlacesFacesAndKeys) {
         EXPECT_TRUE(FaceHolds(face, face.centre, 0));
         EXPECT_FALSE(FaceHolds(face, face.corners[0] * 2 - face.centre, 0));
     }
+    EXPECT_FALSE(FaceHolds(WorldFace(), {}, 0)); // without area
 
     // Half way between the box and a point.
     VertexKey full, flat;
