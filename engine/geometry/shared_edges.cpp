@@ -26,8 +26,12 @@ struct Seams {
     std::vector<int> ends;                  // a vertex for each place where an open edge ends
     BoxTree tree;                           // over them
 
+    // Rounding may turn a narrow face over: its edge then has two faces on one side.
     bool IsOpen(int from, int to) const {
-        return !std::ranges::binary_search(edges, std::pair(to, from));
+        const auto count = [&](int start, int end) {
+            return std::ranges::equal_range(edges, std::pair(start, end)).size();
+        };
+        return count(from, to) != count(to, from);
     }
 };
 

@@ -8,6 +8,7 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/mesh_merger.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/shared_places.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"
 #include "engine/render/render_device.h"
@@ -83,13 +84,35 @@ void MakeWhite(Object3D& object) {
     }
 }
 
+// Closes narrow faces as welding would, but moves all corners at a place alike. Welding each group
+// of faces by itself opens slits between them.
+void JoinNearCorners(Object3D& object) {
+    constexpr float sameMap = 0.001f; // as WeldVertices has it
+    WeldRules rules = {.distanceSquared = TINY_EPSILON, .mapDistanceSquared = sameMap * sameMap};
+    rules.groups.resize(object.vertices.size());
+    for (const ObjectFace& face : object.faces) {
+        rules.groups[face.n0] = rules.groups[face.n1] = rules.groups[face.n2] = face.index;
+    }
+    const std::vector<int> targets = FindWeldTargets(object, rules);
+    std::vector<Vec3> positions;
+    for (const ObjectVertex& vertex : object.vertices) {
+        positions.push_back(Position(vertex));
+    }
+    const SharedPlaces places = FindSharedPlaces(positions, std::vector<int>(positions.size()));
+    for (int i = 0; i < VertexCount(object); i++) {
+        SetPosition(object.vertices[i], positions[targets[places.placeOf[i]]]);
+    }
+}
+
 // Smooth within the faces of an index that the same lights reach.
 std::unique_ptr<Object3D> SmoothGroups(Object3D& object) {
     constexpr int lightBits = 3;
+    constexpr float samePlace = 1e-10f;
+    JoinNearCorners(object);
     for (ObjectFace& face : object.faces) {
         face.tag += face.index << lightBits;
     }
-    std::unique_ptr<Object3D> smooth = WeldVertices(object);
+    std::unique_ptr<Object3D> smooth = WeldVertices(object, samePlace);
     for (ObjectFace& face : smooth->faces) {
         face.tag &= (1 << lightBits) - 1;
     }
@@ -144,9 +167,6 @@ ShadowedCopies PrecalcObjectShadowing(const SceneRecord& scene, int object, cons
     MakeWhite(*copies.main);
     if (smoothing != 0) {
         copies.main = SmoothGroups(*copies.main);
-        if (FaceCount(*copies.main) != FaceCount(mesh)) {
-            DivideEdgesAtCorners(*copies.main); // welding has closed narrow faces
-        }
         return copies;
     }
     ComputeVertexNormals(*copies.main);

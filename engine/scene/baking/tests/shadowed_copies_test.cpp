@@ -1,6 +1,8 @@
 #include "engine/scene/baking/shadowed_copies.h"
 
 #include <cmath>
+#include <map>
+#include <random>
 #include <set>
 
 #include "engine/mesh/corner_maps.h"
@@ -45,6 +47,25 @@ float AreaOf(const Object3D& object, int tile) {
     return area;
 }
 
+// Of the edges that don't have as many faces on one side as on the other.
+float OpenEdgeLength(const Object3D& object) {
+    std::map<std::array<float, 6>, int> balance;
+    for (const ObjectFace& face : object.faces) {
+        const std::array<Vec3, 3> corners = FaceCorners(object, face);
+        for (int edge = 0; edge < 3; edge++) {
+            const Vec3 from = corners[edge], to = corners[(edge + 1) % 3];
+            balance[{from.x, from.y, from.z, to.x, to.y, to.z}]++;
+            balance[{to.x, to.y, to.z, from.x, from.y, from.z}]--;
+        }
+    }
+    float length = 0;
+    for (const auto& [edge, count] : balance) {
+        const Vec3 from = {edge[0], edge[1], edge[2]}, to = {edge[3], edge[4], edge[5]};
+        length += static_cast<float>(std::max(count, 0)) * Vec3Length(to - from);
+    }
+    return length;
+}
+
 } // namespace
 
 TEST_F(ShadowedCopiesTest, FacesAreCutAlongShadows) {
@@ -62,6 +83,33 @@ TEST_F(ShadowedCopiesTest, FacesAreCutAlongShadows) {
         EXPECT_EQ(face.nt2, 5);
     }
     EXPECT_EQ(VertexColour(copy.vertices[0]), (Vec4{1, 1, 1, 1}));
+}
+
+// Or single pixels of the background would shine through.
+TEST_F(ShadowedCopiesTest, CutFloorsHaveNoSlits) {
+    const int floor = AddFloor(8, exteriorStatus);
+    std::mt19937 random(6);
+    const auto number = [&](float from, float to) {
+        return from + (to - from) * static_cast<float>(random() % 1000) / 1000;
+    };
+    for (int i = 0; i < 8; i++) {
+        const int box =
+            AddBox(scene, {number(2, 6), -1, number(2, 6)}, {1, 0.5f, 1}, exteriorStatus);
+        Object3D& mesh = *scene.worldObjects[box];
+        mesh.rx = number(0, 90);
+        mesh.ry = number(0, 90);
+        TransformObjectVertices(mesh);
+    }
+    scene.worldObjects[floor]->lightSlots[0] = daylightNumber;
+    scene.lightDirection = {0.48f, 0.8f, 0.36f};
+    ComputeObjectBounds(scene);
+    BuildWorldBspForScene(scene);
+    for (const uint8_t smoothing : {0, 1}) {
+        scene.worldStates[floor].smoothing = smoothing;
+        PrecalcObjectBump(scene, floor);
+        const Object3D& copy = *scene.worldStates[floor].precalculated;
+        EXPECT_NEAR(OpenEdgeLength(copy), 4 * 8, 0.001f) << int{smoothing}; // its border
+    }
 }
 
 TEST_F(ShadowedCopiesTest, WholeWhereLightmapsHoldTheShadows) {
