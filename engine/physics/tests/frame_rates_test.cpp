@@ -279,7 +279,7 @@ TEST(FrameRates, LongStepsLoseNothing) {
 // More than it can do in the time makes a game slow, but doesn't stop it.
 TEST(FrameRates, LongStepsEndInTime) {
     GameWorld test(60);
-    test.world.iterations = 300000;
+    test.world.iterations = 5000000;
     const Prop& body = test.Add(MakeSphereBody({}, 0.5f));
     test.bodies[0]->velocity.y = 1;
     test.world.gravity = 0;
