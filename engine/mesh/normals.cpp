@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cassert>
+#include <cmath>
 #include <span>
 #include <unordered_map>
 #include <unordered_set>
@@ -14,6 +15,7 @@
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/shared_places.h"
 #include "engine/mesh/spatial_sort.h"
+#include "engine/mesh/vertex_places.h"
 
 namespace {
 
@@ -50,6 +52,16 @@ Vec3 RobustNormal(const Vec3& p0, const Vec3& p1, const Vec3& p2) {
         }
     }
     return {};
+}
+
+// The normal once for each corner, as long as the angle there.
+std::array<Vec3, 3> WeighByAngles(const Vec3& p0, const Vec3& p1, const Vec3& p2) {
+    const Vec3 normal = RobustNormal(p0, p1, p2);
+    const float area = Vec3Length(AreaNormal(p0, p1, p2));
+    const auto weighed = [&](const Vec3& toNext, const Vec3& toLast) {
+        return normal * std::atan2(area, Vec3Dot(toNext, toLast));
+    };
+    return {weighed(p1 - p0, p2 - p0), weighed(p2 - p1, p0 - p1), weighed(p0 - p2, p1 - p2)};
 }
 
 // ---- Sums at vertices
@@ -414,6 +426,37 @@ void ComputeSmoothVertexNormalsNoKeys(Object3D& object) {
 
 void ComputeAreaWeightedNormals(Object3D& object) {
     ComputePlainNormals<AreaNormal>(object);
+}
+
+void ComputeAngleWeightedNormals(Object3D& object) {
+    assert(IsSoundMesh(object));
+    const std::vector<int> placeOf = FindVertexPlaces(object);
+    PackedArray<std::array<Vec3, 3>> parts(object.faces.size()); // of each face, by its corners
+    const auto compute = [&](auto positionOf, auto normalOf) {
+        ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
+            for (int i = begin; i < end; i++) {
+                const ObjectFace& face = object.faces[i];
+                parts[i] =
+                    WeighByAngles(positionOf(face.n0), positionOf(face.n1), positionOf(face.n2));
+            }
+        });
+        std::vector<Vec3> sums(object.vertices.size());
+        for (int i = 0; i < FaceCount(object); i++) {
+            for (int corner = 0; corner < 3; corner++) {
+                sums[placeOf[Corner(object.faces[i], corner)]] += parts[i][corner];
+            }
+        }
+        for (int i = 0; i < VertexCount(object); i++) {
+            normalOf(i) = sums[placeOf[i]];
+            Vec3Normalize(normalOf(i));
+        }
+    };
+    compute([&](int i) { return Position(object.vertices[i]); },
+            [&](int i) -> Vec3& { return object.vertices[i].normal; });
+    for (VertexKey& key : object.keys) {
+        compute([&](int i) { return key.vertices[i].position; },
+                [&](int i) -> Vec3& { return key.vertices[i].normal; });
+    }
 }
 
 void ComputeFaceNormal(ObjectFace& face, const Object3D& object) {

@@ -34,5 +34,10 @@ void ComputeSmoothVertexNormalsNoKeys(Object3D& object);
 // Large faces count for more. The faces' normals are left with twice the area as their length.
 void ComputeAreaWeightedNormals(Object3D& object);
 
+// Faces count by their angles at a place, so that it doesn't matter how a side is cut into
+// triangles: the corners of a cube look along its diagonals. Vertices at the same place share one
+// normal, also in the keys. For moving vertices outward or inward; the faces keep their normals.
+void ComputeAngleWeightedNormals(Object3D& object);
+
 void ComputeFaceNormal(ObjectFace& face, const Object3D& object);
 void ComputeFaceCalcNormal(ObjectFace& face, const Object3D& object); // of calculated positions

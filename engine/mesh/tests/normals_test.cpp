@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "engine/mesh/tests/mesh_fixtures.h"
+#include "engine/shapes/primitives.h"
 #include "engine/shapes/spheres.h"
 
 namespace {
@@ -190,4 +193,19 @@ TEST(AreaWeightedNormals, FavourLargeFaces) {
     ComputeAreaWeightedNormals(fold);
     ExpectNear(fold.faces[1].normal, {0, -3, 0});
     ExpectNear(fold.vertices[0].normal, Vec3{0, -3, -1} * (1 / std::sqrt(10.0f)));
+}
+
+// Some corners belong to one triangle of a side and others to two.
+TEST(AngleWeightedNormals, CornersOfABoxLookAlongItsDiagonals) {
+    for (const auto create : {CreateBoxMesh, CreateBoxMeshShared}) {
+        Object3D box;
+        create(box, 2, 2, 2);
+        AddKey(box, 1);
+        ComputeAngleWeightedNormals(box);
+        for (int i = 0; i < VertexCount(box); i++) {
+            const Vec3 outward = Position(box.vertices[i]) * (1 / std::sqrt(3.0f));
+            ExpectNear(box.vertices[i].normal, outward, 1e-5f);
+            ExpectNear(box.keys[0].vertices[i].normal, outward, 1e-5f);
+        }
+    }
 }
