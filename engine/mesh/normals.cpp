@@ -32,28 +32,6 @@ Vec3 PlainNormal(const Vec3& p0, const Vec3& p1, const Vec3& p2) {
     return normal;
 }
 
-// By the first corner whose edges are long enough and far enough apart to tell, so that narrow
-// faces have a sure normal or none. Positions near the origin are finer, as those of small objects.
-Vec3 RobustNormal(const Vec3& p0, const Vec3& p1, const Vec3& p2) {
-    const std::array<Vec3, 3> edges = {p1 - p0, p2 - p1, p0 - p2};
-    const double shortest =
-        double{TINY_EPSILON} * TINY_EPSILON * std::min(1.0f, Vec3LengthSquared(p0));
-    const double narrowest = (1 - double{TINY_EPSILON}) * (1 - double{TINY_EPSILON});
-    for (int corner = 0; corner < 3; corner++) {
-        const Vec3& next = edges[corner];
-        const Vec3& previous = edges[(corner + 2) % 3];
-        const double a = Vec3LengthSquared(next);
-        const double b = Vec3LengthSquared(previous);
-        const double dot = Vec3Dot(next, previous);
-        if (a > shortest && b > shortest && dot * dot < narrowest * a * b) {
-            Vec3 normal = Cross(next, previous);
-            Vec3Normalize(normal);
-            return normal;
-        }
-    }
-    return {};
-}
-
 // The normal once for each corner, as long as the angle there.
 std::array<Vec3, 3> WeighByAngles(const Vec3& p0, const Vec3& p1, const Vec3& p2) {
     const Vec3 normal = RobustNormal(p0, p1, p2);
@@ -457,6 +435,26 @@ void ComputeAngleWeightedNormals(Object3D& object) {
         compute([&](int i) { return key.vertices[i].position; },
                 [&](int i) -> Vec3& { return key.vertices[i].normal; });
     }
+}
+
+Vec3 RobustNormal(const Vec3& p0, const Vec3& p1, const Vec3& p2) {
+    const std::array<Vec3, 3> edges = {p1 - p0, p2 - p1, p0 - p2};
+    const double shortest =
+        double{TINY_EPSILON} * TINY_EPSILON * std::min(1.0f, Vec3LengthSquared(p0));
+    const double narrowest = (1 - double{TINY_EPSILON}) * (1 - double{TINY_EPSILON});
+    for (int corner = 0; corner < 3; corner++) {
+        const Vec3& next = edges[corner];
+        const Vec3& previous = edges[(corner + 2) % 3];
+        const double a = Vec3LengthSquared(next);
+        const double b = Vec3LengthSquared(previous);
+        const double dot = Vec3Dot(next, previous);
+        if (a > shortest && b > shortest && dot * dot < narrowest * a * b) {
+            Vec3 normal = Cross(next, previous);
+            Vec3Normalize(normal);
+            return normal;
+        }
+    }
+    return {};
 }
 
 void ComputeFaceNormal(ObjectFace& face, const Object3D& object) {

@@ -5,6 +5,7 @@
 
 struct Object3D;
 struct ObjectFace;
+struct Vec3;
 
 // Every face's normal, and for every vertex the mean of the faces that use it; the keys' normals
 // too. Another tag than -1 restricts the work to the faces with that tag: their vertices are left
@@ -41,3 +42,8 @@ void ComputeAngleWeightedNormals(Object3D& object);
 
 void ComputeFaceNormal(ObjectFace& face, const Object3D& object);
 void ComputeFaceCalcNormal(ObjectFace& face, const Object3D& object); // of calculated positions
+
+// Of a face with these corners, by the first corner whose edges are long enough and far enough
+// apart to tell, so that narrow faces have a sure normal or none. Positions near the origin are
+// finer, as those of small objects.
+Vec3 RobustNormal(const Vec3& p0, const Vec3& p1, const Vec3& p2);

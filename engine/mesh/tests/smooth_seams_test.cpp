@@ -1,0 +1,99 @@
+#include "engine/mesh/smooth_seams.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <map>
+
+#include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
+#include "engine/shapes/primitives.h"
+
+namespace {
+
+constexpr int sides = 12;
+
+// Its sides share no vertices, but look round, unlike its edges to the lids.
+Object3D MakeRoundTube() {
+    Object3D tube;
+    CreateCylinderMesh(tube, 2, 1, sides);
+    for (ObjectVertex& vertex : tube.vertices) {
+        if (std::abs(vertex.normal.y) < 0.5f) {
+            vertex.normal = {-vertex.x, 0, -vertex.z};
+        }
+    }
+    return tube;
+}
+
+// How many different normals there are at all places together.
+template <typename PositionOf, typename NormalOf>
+int CountNormals(const Object3D& object, PositionOf positionOf, NormalOf normalOf) {
+    std::map<std::array<float, 3>, std::vector<Vec3>> places;
+    int count = 0;
+    for (int i = 0; i < VertexCount(object); i++) {
+        const Vec3 position = positionOf(i), normal = normalOf(i);
+        std::vector<Vec3>& here = places[{position.x, position.y, position.z}];
+        if (std::ranges::none_of(
+                here, [&](const Vec3& other) { return Vec3Length(other - normal) < 0.01f; })) {
+            here.push_back(normal);
+            count++;
+        }
+    }
+    return count;
+}
+
+void Squeeze(Object3D& tube) {
+    for (ObjectVertex& vertex : tube.vertices) {
+        vertex.x *= 2 + vertex.y;
+    }
+}
+
+void Part(Object3D& tube) {
+    const Object3D old = std::move(*DuplicateObject3D(tube));
+    tube.vertices.clear();
+    for (VertexKey& key : tube.keys) {
+        key.vertices.clear();
+    }
+    for (ObjectFace& face : tube.faces) {
+        for (int corner = 0; corner < 3; corner++) {
+            const int vertex = Corner(face, corner);
+            Corner(face, corner) = VertexCount(tube);
+            tube.vertices.push_back(old.vertices[vertex]);
+            for (size_t key = 0; key < old.keys.size(); key++) {
+                tube.keys[key].vertices.push_back(old.keys[key].vertices[vertex]);
+            }
+        }
+    }
+}
+
+} // namespace
+
+TEST(SmoothSeams, StaySmoothAndEdgesStayEdges) {
+    struct Case {
+        const char* name;
+        void (*edit)(Object3D&);
+    };
+    for (const Case& c : {Case{"moved", Squeeze}, Case{"parted", Part}}) {
+        SCOPED_TRACE(c.name);
+        Object3D tube = MakeRoundTube();
+        VertexKey& key = tube.keys.emplace_back();
+        for (const ObjectVertex& vertex : tube.vertices) {
+            key.vertices.push_back({Position(vertex) * 2, vertex.normal});
+        }
+        const FormerSurface former = RememberSurface(tube);
+        c.edit(tube);
+        ComputeVertexNormals(tube);
+        KeepSeamsSmooth(tube, former);
+        constexpr int expected = 2 * (2 * sides + 1); // of a lid, and of the side at its rim
+        EXPECT_EQ(CountNormals(
+                      tube, [&](int i) { return Position(tube.vertices[i]); },
+                      [&](int i) { return tube.vertices[i].normal; }),
+                  expected);
+        const std::vector<KeyVertex>& shape = tube.keys[0].vertices;
+        EXPECT_EQ(CountNormals(
+                      tube, [&](int i) { return shape[i].position; },
+                      [&](int i) { return shape[i].normal; }),
+                  expected);
+    }
+}
