@@ -7,6 +7,7 @@
 #include "engine/edit/meshes/volume_booleans.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/objects/vertex_motion.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
@@ -137,6 +138,9 @@ Outcome JunctionFaces(Edit& edit, JunctionSource sourceKind) {
 
     // All is built before anything is replaced.
     constexpr std::string_view failed = "No object can be added.";
+    const Vec3 point = PointNear(*copy);
+    StandAbout(*copy, point);
+    StandAbout(*source, point);
     const Mesh region = ExtractTaggedFaces(*copy, 1);
     Mesh rest = ExtractTaggedFaces(*copy, 0);
     const bool isInward = IsTurnedInward(scene, *current);
@@ -144,6 +148,8 @@ Outcome JunctionFaces(Edit& edit, JunctionSource sourceKind) {
         (!toSecond && !PlaceBeforeHole(*source, FindHolePlace(*region, isInward)))) {
         return Refused(failed);
     }
+    StandAbout(*source, -point); // where the world has room for it, before the band is fitted
+    StandAbout(*source, point);
     if (!toSecond && isInward) {
         InvertFaceOrientationAndNormals(*source); // banks hold them with their normals outward
     }
@@ -157,6 +163,7 @@ Outcome JunctionFaces(Edit& edit, JunctionSource sourceKind) {
         TakeInBand(*source, *band);
         band = std::move(source);
     }
+    StandAbout(*band, -point);
     band->status = status;
     if (!AddNewObject(scene, current->added, std::move(band))) {
         return TooManyObjects(current->added);

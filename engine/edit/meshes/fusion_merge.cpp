@@ -3,6 +3,7 @@
 #include <array>
 
 #include "engine/edit/meshes/volume_booleans.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/joining/fusion.h"
 #include "engine/modeller/selecting/selection_queries.h"
@@ -16,6 +17,7 @@ using Mesh = std::unique_ptr<Object3D>;
 struct FusionWork {
     std::array<ObjectRef, 2> objects;
     std::array<Mesh, 2> shapes;         // turned inward, as solids are stored
+    Vec3 point;                         // from which the places of the shapes count
     std::array<bool, 2> isOutward = {}; // how they were
     bool refines = false;
     Fusion fusion;
@@ -47,8 +49,7 @@ Outcome PlaceFusion(Edit& edit, FusionWork& work) {
         return Refused(MessageOf(fusion.failure));
     }
     Mesh junction = Finished(std::move(fusion.junction), work.isOutward[0]);
-    Vec3 centre;
-    PutObject(*junction, {CenterObjectOnBounds(*junction, centre), {}});
+    PutBack(*junction, work.point, CenterObjectOnBounds);
     junction->status = ObjectOf(scene, work.objects[0]).status;
     junction->sceneId = scene.currentGroup;
     if (AddWorldObject(scene, std::move(junction)) < 0) {
@@ -67,11 +68,14 @@ Outcome FusionMerge(Edit& edit, bool refines) {
     if (!pair) {
         return Refused(badBooleanMessage);
     }
-    FusionWork work = {.objects = {pair->current, pair->second}, .refines = refines};
+    FusionWork work = {.objects = {pair->current, pair->second},
+                       .point = PointNear(ObjectOf(scene, pair->current)),
+                       .refines = refines};
     for (int i = 0; i < 2; i++) {
         const Object3D& mesh = ObjectOf(scene, work.objects[i]);
         work.isOutward[i] = !IsTurnedInward(scene, work.objects[i]);
         work.shapes[i] = work.isOutward[i] ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh);
+        StandAbout(*work.shapes[i], work.point);
         work.shapes[i]->status = exteriorStatus; // borders run the same way round on both
     }
     const auto compute = [](FusionWork& data, JobControl& control) {

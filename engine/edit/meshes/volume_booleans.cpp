@@ -13,7 +13,9 @@
 #include "engine/geometry/surface.h"
 #include "engine/math/segments.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/mesh/object_bounds.h"
+#include "engine/mesh/transforms.h"
 #include "engine/modeller/selecting/selection_queries.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_belongings.h"
@@ -96,13 +98,15 @@ struct BooleanWork {
     BooleanOutcome outcome = BooleanOutcome::Apart;
 };
 
-Operand MakeOperand(SceneRecord& scene, ObjectRef object, bool bySelectedFaces) {
+// Its meshes stand as seen from the point.
+Operand MakeOperand(SceneRecord& scene, ObjectRef object, bool bySelectedFaces, const Vec3& point) {
     Object3D& mesh = ObjectOf(scene, object);
     Operand operand = {.object = object, .isInward = IsTurnedInward(scene, object)};
     operand.isSpace = operand.isInward != IsStoredInsideOut(scene, object);
     const auto turnedOut = [&](const Object3D& source) {
         Mesh copy = operand.isInward ? DuplicateObjectFlipped(source) : DuplicateObject3D(source);
         PutObject(*copy, PlaceOf(mesh));
+        StandAbout(*copy, point);
         return copy;
     };
     operand.shape = turnedOut(mesh);
@@ -314,9 +318,10 @@ Outcome BooleanOperation(Edit& edit, const BooleanOptions& options) {
                                       !HasSelectedFaces(ObjectOf(scene, pair->second))))) {
         return Refused(badBooleanMessage);
     }
+    const Vec3 point = PointNear(ObjectOf(scene, pair->current));
     BooleanWork work = {.options = options,
-                        .operands = {MakeOperand(scene, pair->current, bySelectedFaces),
-                                     MakeOperand(scene, pair->second, bySelectedFaces)}};
+                        .operands = {MakeOperand(scene, pair->current, bySelectedFaces, point),
+                                     MakeOperand(scene, pair->second, bySelectedFaces, point)}};
     return Later(kindRows[static_cast<int>(options.kind)].tip, std::move(work), Compute,
                  PlacePieces);
 }

@@ -8,6 +8,7 @@
 #include "engine/geometry/junction.h"
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
@@ -18,14 +19,16 @@ namespace {
 using Mesh = std::unique_ptr<Object3D>;
 using Loops = std::vector<BoundaryLoop>;
 
-// Where they stand in the world, all turned the same way round.
-std::vector<Mesh> ShapesInWorld(SceneRecord& scene, const std::vector<ObjectRef>& objects) {
+// Where they stand as seen from the point, all turned the same way round.
+std::vector<Mesh> ShapesAbout(SceneRecord& scene, const std::vector<ObjectRef>& objects,
+                              const Vec3& point) {
     const bool areRooms = std::ranges::all_of(objects, [&](ObjectRef object) {
         return !object.added && ObjectOf(scene, object).status == roomStatus;
     });
     std::vector<Mesh> shapes;
     for (const ObjectRef object : objects) {
         Mesh& shape = shapes.emplace_back(CopyOfShown(scene, object));
+        StandAbout(*shape, point);
         BakeObjectTransform(*shape);
         PutObject(*shape, {});
         shape->keys.clear();
@@ -159,6 +162,7 @@ Mesh JoinClosestBorders(std::vector<Mesh>& shapes, const JobControl& control) {
 }
 
 struct Junction {
+    Vec3 point; // from which the shapes and the result count
     std::vector<Mesh> shapes;
     bool bySelectedVertices = false;
     Mesh result;
@@ -175,8 +179,7 @@ Outcome PlaceJunction(Edit& edit, Junction& junction) {
     if (junction.result == nullptr) {
         return Refused("Can not apply the junction edges function.");
     }
-    Vec3 centre;
-    PutObject(*junction.result, {CenterObjectOnBounds(*junction.result, centre), {}});
+    PutBack(*junction.result, junction.point, CenterObjectOnBounds);
     const SceneSelection selection = scene;
     const bool isPlaced =
         AddNewObject(scene, scene.editTargetAdded, std::move(junction.result)).has_value();
@@ -207,7 +210,9 @@ Outcome JunctionEdgesClosing(Edit& edit) {
         }
         objects = {*current, *second};
     }
-    return Later("Junction Edges Closing",
-                 Junction{ShapesInWorld(scene, objects), !scene.multiSelectMode, nullptr}, Build,
-                 PlaceJunction);
+    const Vec3 point = PointNear(ObjectOf(scene, objects.front()));
+    return Later(
+        "Junction Edges Closing",
+        Junction{point, ShapesAbout(scene, objects, point), !scene.multiSelectMode, nullptr}, Build,
+        PlaceJunction);
 }

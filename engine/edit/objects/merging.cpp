@@ -10,6 +10,7 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/mapping.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
@@ -25,10 +26,11 @@ namespace {
 
 using Mesh = std::unique_ptr<Object3D>;
 
-// What the object shows, where it stands in the world, with its faces on their true side.
-Mesh ShapeInWorld(SceneRecord& scene, ObjectRef object) {
+// What the object shows, where it stands as seen from the point, with its faces on their true side.
+Mesh ShapeAbout(SceneRecord& scene, ObjectRef object, const Vec3& point) {
     Mesh shape = CopyOfShown(scene, object);
     TakePoseOf(scene, object, *shape);
+    StandAbout(*shape, point);
     BakeObjectTransform(*shape);
     if (IsStoredInsideOut(scene, object)) {
         InvertFaceOrientationAndNormals(*shape);
@@ -133,9 +135,10 @@ std::string ReplaceByJoined(Edit& edit, const std::vector<ObjectRef>& objects, i
     SceneRecord& scene = edit.scene;
     std::string losses = FindLosses(scene, objects);
     const bool added = objects.front().added;
+    const Vec3 point = PointNear(ObjectOf(scene, objects.front()));
     std::vector<Mesh> shapes;
     for (const ObjectRef object : objects) {
-        shapes.push_back(ShapeInWorld(scene, object));
+        shapes.push_back(ShapeAbout(scene, object, point));
     }
     const Mesh joined = Joined(std::move(shapes));
     if (!added && status != roomStatus) {
@@ -154,8 +157,7 @@ std::string ReplaceByJoined(Edit& edit, const std::vector<ObjectRef>& objects, i
     merged->envMapped = look.envMapped;
     merged->shadowed = look.shadowed;
     ResetFaceMarks(*merged);
-    Vec3 middle;
-    PutObject(*merged, {center(*merged, middle), {}});
+    PutBack(*merged, point, center);
 
     DeleteObjects(scene, objects); // as long as instances know their sources
     ResetLightmapsAndBsp(scene);
@@ -178,13 +180,14 @@ Outcome MergeIntoFigure(Edit& edit, ObjectRef figure, std::vector<ObjectRef> oth
     const std::string losses = FindLosses(scene, others);
     const Object3D& body = ObjectOf(scene, figure);
     Mesh merged = CopyWholeObject(body);
+    const Vec3 point = PointNear(body);
     std::vector<Mesh> shapes;
     for (const ObjectRef other : others) {
-        shapes.push_back(ShapeInWorld(scene, other));
+        shapes.push_back(ShapeAbout(scene, other, point));
     }
     const Mesh part = Joined(std::move(shapes));
     PutObject(*part, {});
-    const Mat4 intoBody = Inverted(StandingPlacement(body));
+    const Mat4 intoBody = Inverted(Chained(StandingPlacement(body), ShiftMatrix(-point)));
     BakeMatricesIntoObject(*part, intoBody, intoBody);
     InvertFaceOrientationAndNormals(*part); // figures are stored inside out
     for (ObjectVertex& vertex : part->vertices) {

@@ -1,6 +1,9 @@
 #include "engine/edit/objects/pivots.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
+#include <limits>
 
 #include "engine/edit/core/instances.h"
 #include "engine/edit/objects/line_words.h"
@@ -13,6 +16,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/shown_shapes.h"
+#include "platform/basics/text_numbers.h"
 
 namespace {
 
@@ -108,6 +112,22 @@ ObjectPlace PlaceOfPivot(SceneRecord& scene, ObjectRef object, Pivot pivot, bool
     return {centre, {}};
 }
 
+// What a coordinate in the world is rounded to where the object stands, if that is much compared to
+// the distances between its vertices, as for scans at the coordinates of a map; else 0.
+float CoarsenessInWorld(const Object3D& mesh) {
+    constexpr float partOfDistance = 0.1f;
+    const Vec3 position = StandingPosition(mesh);
+    const float farthest =
+        std::max({std::abs(position.x), std::abs(position.y), std::abs(position.z)});
+    const float step = std::nextafter(farthest, std::numeric_limits<float>::infinity()) - farthest;
+    const auto [low, high] = VertexBounds(mesh);
+    std::array<float, 3> sides = {high.x - low.x, high.y - low.y, high.z - low.z};
+    std::ranges::sort(sides, std::greater());
+    const auto count = static_cast<float>(VertexCount(mesh));
+    const float distance = std::max(std::sqrt(sides[0] * sides[1] / count), sides[0] / count);
+    return distance > 0 && step > partOfDistance * distance ? step : 0;
+}
+
 // Its rows are the axes of the mesh's box, the longest first; it mirrors nothing.
 Mat4 PrincipalAxes(const Object3D& mesh) {
     const std::unique_ptr<BoundingTreeNode> box = ComputeTaggedFacesBox(mesh, 0);
@@ -132,6 +152,23 @@ Outcome SetPivots(Edit& edit, Pivot pivot, bool fromMenu) {
     const std::vector<ObjectRef> targets = Targets(edit.scene);
     if (Outcome checked = CheckOwnMeshes(edit.scene, targets); !IsDone(checked)) {
         return checked;
+    }
+    float coarseness = 0;
+    for (const ObjectRef object : targets) {
+        if (pivot == Pivot::Origin && SkeletonOf(edit.scene, object) == nullptr) {
+            coarseness = std::max(coarseness, CoarsenessInWorld(ObjectOf(edit.scene, object)));
+        }
+    }
+    if (coarseness > 0) {
+        const std::optional<int> answer = TakeAnswer(edit);
+        if (!answer) {
+            return Question("So far from the world's origin coordinates are rounded to " +
+                                FormatShortest(coarseness) + ": details would get lost.",
+                            {"Apply", "Forget"});
+        }
+        if (*answer != 0) {
+            return Cancelled();
+        }
     }
     const bool isCentre = pivot >= Pivot::Center;
     for (const ObjectRef object : targets) {

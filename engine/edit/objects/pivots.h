@@ -20,7 +20,7 @@ std::optional<Vec3> CommonCentre(SceneRecord& scene, const std::vector<ObjectRef
 enum class Pivot {
     Apply,         // the mean vertex; objects with keys or a skeleton keep their position
     ApplyRotation, // the position stays
-    Origin,        // of the world
+    Origin,        // of the world; asks first if details would get lost there
     Ground,        // the lowest vertex's height; the rotation stays
     Top,
     // In their modes, of the selected vertices; from the menu the last two also of the selected

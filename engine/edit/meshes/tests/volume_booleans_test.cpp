@@ -87,6 +87,23 @@ TEST_F(VolumeBooleans, OfTwoCubes) {
     }
 }
 
+// Numbers in the world are rounded to half a unit there.
+TEST_F(VolumeBooleans, AtMapCoordinates) {
+    const Vec3 place = {457812, -120, 5428340};
+    const int first = AddCube(place, solidStatus), second = AddCube(place, solidStatus);
+    for (ObjectVertex& vertex : Mesh({false, second}).vertices) {
+        SetPosition(vertex, Position(vertex) + Vec3{2.2f, 2.2f, 2.2f});
+    }
+    Select(first, second);
+    ASSERT_TRUE(IsDone(RunToEnd(
+        edit, [](Edit& run) { return BooleanOperation(run, {.kind = VolumeBoolean::Sub}); })));
+    for (const int object : {first, second}) {
+        PutObject(Mesh({false, object}), {});
+    }
+    EXPECT_NEAR(Measure({&Mesh({false, first}), &Mesh({false, second})}).volume,
+                -(64 - 1.8 * 1.8 * 1.8), 1e-3);
+}
+
 // The room is seen from inside, and its walls lead round the solid.
 TEST_F(VolumeBooleans, ASolidStandsInTheRoomThatItIsAddedTo) {
     for (const bool roomIsCurrent : {true, false}) {

@@ -12,6 +12,7 @@
 #include "engine/edit/objects/merging.h"
 #include "engine/edit/objects/object_kinds.h"
 #include "engine/edit/objects/object_motion.h"
+#include "engine/edit/objects/pivots.h"
 #include "engine/edit/objects/scene_scaling.h"
 #include "engine/edit/objects/script_lines.h"
 #include "engine/math/axes.h"
@@ -280,6 +281,48 @@ TEST_F(Organizing, MergedObjectsStayWhereTheyWere) {
     const int shown = FaceCount(Mesh(Sample::crate));
     ASSERT_TRUE(IsDone(MergeAddedObjects(edit)));
     EXPECT_EQ(FaceCount(Mesh(*CurrentObject(scene))), 2 * shown);
+}
+
+// Points 0.1 apart, where numbers in the world are rounded to 0.5.
+TEST_F(Organizing, ScansAtMapCoordinatesKeepTheirDetail) {
+    const Vec3 mapPlace = {457812, -120, 5428340};
+    const auto addTile = [&](const Vec3& position) {
+        auto tile = std::make_unique<Object3D>();
+        for (int i = 0; i < 100; i++) {
+            SetPosition(tile->vertices.emplace_back(),
+                        {0.1f * static_cast<float>(i % 10), 0, 0.1f * static_cast<float>(i / 10)});
+        }
+        PutObject(*tile, {position, {}});
+        return ObjectRef{false, AddWorldObject(scene, std::move(tile))};
+    };
+    // How far the points stand from where they were, which is counted from the place on the map.
+    const auto largestShift = [&](ObjectRef merged, int firstPoint) {
+        const Object3D& mesh = Mesh(merged);
+        float largest = 0;
+        for (int i = 0; i < 200; i++) {
+            const Vec3 from = {0.1f * static_cast<float>(i % 10) + (i < 100 ? 0.0f : 1.0f), 0,
+                               0.1f * static_cast<float>(i % 100 / 10)};
+            const Vec3 to =
+                Position(mesh.vertices[firstPoint + i]) + (PlaceOf(mesh).position - mapPlace);
+            largest = std::max(largest, Vec3Length(to - from));
+        }
+        return largest;
+    };
+    using Merge = Outcome (*)(Edit&);
+    for (const Merge merge : {MergeWorldObjects, JoinToRoom}) {
+        Mark({addTile(mapPlace), addTile(mapPlace + Vec3{1, 0, 0})});
+        ASSERT_TRUE(IsDone(merge(edit)));
+        EXPECT_LT(largestShift(*CurrentObject(scene), 0), 1e-4f);
+    }
+
+    EXPECT_EQ(SetPivots(edit, Pivot::Origin).kind, OutcomeKind::Question) << "it can't keep them";
+
+    Object3D& figure = Mesh(Sample::figure);
+    PutObject(figure, {mapPlace, {}});
+    const int firstPoint = VertexCount(figure);
+    Mark({Sample::figure, addTile(mapPlace), addTile(mapPlace + Vec3{1, 0, 0})});
+    ASSERT_TRUE(IsDone(MergeWorldObjects(edit)));
+    EXPECT_LT(largestShift(*CurrentObject(scene), firstPoint), 1e-4f);
 }
 
 TEST_F(Organizing, LinesOfTextsNameSelectedVerticesAndTheSecondObject) {
