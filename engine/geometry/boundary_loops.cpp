@@ -1,9 +1,12 @@
 #include "engine/geometry/boundary_loops.h"
 
+#include <algorithm>
+#include <array>
 #include <cassert>
 #include <unordered_map>
 
 #include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
@@ -148,4 +151,21 @@ std::vector<char> FindOpenVertices(Object3D& object) {
         }
     }
     return isOpen;
+}
+
+bool HasOuterBorder(const Object3D& object) {
+    constexpr float leastPart = 0.5f; // slopes may hang over the border
+    const std::unique_ptr<Object3D> copy = DuplicateObject3D(object);
+    EnsureObjectLoaded(*copy);
+    const std::vector<char> isOpen = FindOpenVertices(*copy);
+    Object3D border;
+    for (int i = 0; i < VertexCount(*copy); i++) {
+        if (isOpen[i] != 0) {
+            border.vertices.push_back(copy->vertices[i]);
+        }
+    }
+    return !border.vertices.empty() && std::ranges::all_of(std::array{0, 2}, [&](int axis) {
+        return ObjectExtentAlongAxis(border, axis) >=
+               leastPart * ObjectExtentAlongAxis(*copy, axis);
+    });
 }

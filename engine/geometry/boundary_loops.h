@@ -24,3 +24,6 @@ Vec3 LoopCentroid(const BoundaryLoop& loop);
 // 1 for each vertex at an open edge. Vertices at the same place count as one, so that seams are
 // closed; the faces keep the neighbours found so.
 std::vector<char> FindOpenVertices(Object3D& object);
+
+// Whether open edges run round the faces as seen from above, as they do round a piece of terrain.
+bool HasOuterBorder(const Object3D& object);

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "engine/edit/core/workbench.h"
+#include "engine/geometry/boundary_loops.h"
 #include "engine/geometry/depth_map.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/measures.h"
@@ -32,15 +33,20 @@ Vec3 OnMap(const HeightMap& map, const ObjectVertex& vertex) {
             vertex.y};
 }
 
-// Nothing: they have no extent.
+// Nothing: they have no extent, or no border.
 std::optional<HeightMap> DrawHeightMap(const Object3D& mesh, int side, float cullSign) {
     const bool takesAll = !HasSelectedFaces(mesh);
     HeightMap map = {.side = side, .isUsed = std::vector<bool>(mesh.vertices.size())};
     Object3D used;
     for (const ObjectFace& face : mesh.faces) {
-        for (int corner = 0; corner < 3 && (takesAll || face.mark != 0); corner++) {
-            map.isUsed[Corner(face, corner)] = true;
-            used.vertices.push_back(mesh.vertices[Corner(face, corner)]);
+        if (!takesAll && face.mark == 0) {
+            continue;
+        }
+        const int first = VertexCount(used);
+        SetFaceIndices(used.faces.emplace_back(), first, first + 1, first + 2);
+        for (const int vertex : {face.n0, face.n1, face.n2}) {
+            map.isUsed[vertex] = true;
+            used.vertices.push_back(mesh.vertices[vertex]);
         }
     }
     const std::vector<int> places = FindVertexPlaces(mesh);
@@ -53,7 +59,7 @@ std::optional<HeightMap> DrawHeightMap(const Object3D& mesh, int side, float cul
     }
     map.box = VertexBounds(used);
     const Vec3 size = map.box.max - map.box.min;
-    if (!(size.x > TINY_EPSILON && size.z > TINY_EPSILON)) {
+    if (!(size.x > TINY_EPSILON && size.z > TINY_EPSILON) || !HasOuterBorder(used)) {
         return std::nullopt;
     }
     map.heights.assign(static_cast<size_t>(side) * static_cast<size_t>(side), map.box.max.y);
@@ -195,24 +201,26 @@ std::unique_ptr<Object3D> WithoutSmallFaces(const Object3D& source, float distan
 } // namespace
 
 Outcome MakeBordersFitAverage(Edit& edit) {
-    for (const ObjectRef object : SingleTarget(edit.scene)) {
-        Object3D& mesh = ObjectOf(edit.scene, object);
-        if (FitBorders(mesh, CullSignOf(edit.scene, object))) {
-            JournalLine(edit, "BORDER SMOOTH");
-            return Done("BORDER FIT");
-        }
+    const std::vector<ObjectRef> target = SingleTarget(edit.scene);
+    if (target.empty()) {
+        return NothingToDo();
     }
-    return NothingToDo();
+    if (!FitBorders(ObjectOf(edit.scene, target.front()), CullSignOf(edit.scene, target.front()))) {
+        return Refused(noTerrainMessage);
+    }
+    JournalLine(edit, "BORDER SMOOTH");
+    return Done("BORDER FIT");
 }
 
 Outcome SmoothVerticalMesh(Edit& edit) {
-    for (const ObjectRef object : SingleTarget(edit.scene)) {
-        Object3D& mesh = ObjectOf(edit.scene, object);
-        if (SmoothHeights(mesh, CullSignOf(edit.scene, object))) {
-            return Done("SMOOTH VERTICAL");
-        }
+    const std::vector<ObjectRef> target = SingleTarget(edit.scene);
+    if (target.empty()) {
+        return NothingToDo();
     }
-    return NothingToDo();
+    return SmoothHeights(ObjectOf(edit.scene, target.front()),
+                         CullSignOf(edit.scene, target.front()))
+               ? Done("SMOOTH VERTICAL")
+               : Refused(noTerrainMessage);
 }
 
 Outcome MakeFitToCloseVertices(Edit& edit) {

@@ -2,6 +2,10 @@
 // Evens out the current object, outside a multiple selection.
 #include "engine/edit/core/edit.h"
 
+// What fits or smooths terrains refuses closed bodies: their undersides would rise, too.
+constexpr std::string_view noTerrainMessage =
+    "You can only apply this operation to a terrain, which has open edges all round.";
+
 // Pulls the vertices at the border of a terrain, or of its selected faces, towards the mean height
 // around them and across the border, so that copies fit side by side.
 Outcome MakeBordersFitAverage(Edit& edit);

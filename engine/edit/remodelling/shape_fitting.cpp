@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "engine/edit/objects/evening_out.h"
 #include "engine/edit/objects/object_motion.h"
+#include "engine/geometry/boundary_loops.h"
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
@@ -54,9 +56,13 @@ void FollowBonesOf(const Object3D& part, Object3D& box) {
 
 Outcome FitTileBorders(Edit& edit, TileFit fit) {
     constexpr const char* lines[] = {"BORDER FIT", "BORDERING STRAIGHT", "BORDERING"};
+    const std::vector<ObjectRef> target = SingleTarget(edit.scene);
+    if (!target.empty() && !HasOuterBorder(MeshOf(edit.scene, target.front()))) {
+        return Refused(noTerrainMessage);
+    }
     JournalLine(edit, lines[static_cast<int>(fit)]);
     return ChangeMeshes(
-        edit, SingleTarget(edit.scene),
+        edit, target,
         [&](Object3D& mesh) {
             if (fit == TileFit::MeanHeights) {
                 MakeBordersFit(mesh);

@@ -2,10 +2,12 @@
 #include <set>
 
 #include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/objects/evening_out.h"
 #include "engine/edit/remodelling/cleaning_objects.h"
 #include "engine/edit/remodelling/detail_levels.h"
 #include "engine/edit/remodelling/reducing_objects.h"
 #include "engine/edit/remodelling/remodelizing.h"
+#include "engine/edit/remodelling/remodelled_meshes.h"
 #include "engine/edit/remodelling/separating.h"
 #include "engine/edit/remodelling/shape_fitting.h"
 #include "engine/edit/remodelling/surface_edits.h"
@@ -417,6 +419,32 @@ TEST_F(RemodellingTest, CloudsAreThinnedEvenly) {
     }
     MakeCurrent(scene, Sample::ball);
     EXPECT_EQ(ReduceCloud(edit, 0.1f).kind, OutcomeKind::Refused); // it would lose its surface
+}
+
+// Their undersides would rise to their tops.
+TEST_F(RemodellingTest, ToolsForTerrainsLeaveBodiesAlone) {
+    for (const auto& object : scene.worldObjects) {
+        ClearMeshSelection(*object);
+    }
+    struct Case {
+        const char* name;
+        Operation apply;
+    };
+    for (const Case& c :
+         {Case{"heights", [](Edit& e) { return FitTileBorders(e, TileFit::MeanHeights); }},
+          Case{"straight", [](Edit& e) { return FitTileBorders(e, TileFit::StraightBorder); }},
+          Case{"kept", [](Edit& e) { return FitTileBorders(e, TileFit::KeptBorder); }},
+          Case{"average", MakeBordersFitAverage}, Case{"smooth", SmoothVerticalMesh}}) {
+        SCOPED_TRACE(c.name);
+        MakeCurrent(scene, Sample::block);
+        const ObjectFace face = Mesh(Sample::block).faces.back();
+        EXPECT_EQ(c.apply(edit).kind, OutcomeKind::Refused);
+        Mesh(Sample::block).faces.pop_back(); // a hole in one side makes it no terrain
+        EXPECT_EQ(c.apply(edit).kind, OutcomeKind::Refused);
+        Mesh(Sample::block).faces.push_back(face);
+        MakeCurrent(scene, Sample::ground);
+        EXPECT_TRUE(IsDone(c.apply(edit)));
+    }
 }
 
 // Faces that cross the middle don't lie over their mirror images.
