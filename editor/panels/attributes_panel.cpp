@@ -4,6 +4,7 @@
 #include "editor/panels/panel_buttons.h"
 #include "editor/panels/panel_parts.h"
 #include "engine/edit/objects/attributes.h"
+#include "engine/edit/objects/object_kinds.h"
 #include "engine/mesh/object3d.h"
 #include "engine/scene/scene_record.h"
 
@@ -13,10 +14,17 @@ constexpr int worldKindRow = 10, addedKindRow = 12, specialKindRow = 13, shapeRo
 constexpr int glassStatus = 4;
 constexpr std::array<int, 3> collisionShapes = {0, 5, 6}; // box, mesh, full mesh
 
-void SetStatus(EditorProgram& program, bool added, int status) {
-    RunEdit(program, CommandId::PanelStep, [added, status](Edit& edit) {
+void ChooseWorldKind(EditorProgram& program, int part) {
+    RunEdit(program, CommandId::PanelStep, [part](Edit& edit) {
+        return edit.scene.editTargetAdded ? NothingToDo()
+                                          : SetObjectKind(edit, static_cast<ObjectKind>(part - 1));
+    });
+}
+
+void SetAddedStatus(EditorProgram& program, int status) {
+    RunEdit(program, CommandId::PanelStep, [status](Edit& edit) {
         const std::vector<ObjectRef> objects = Targets(edit.scene);
-        if (objects.empty() || edit.scene.editTargetAdded != added) {
+        if (objects.empty() || !edit.scene.editTargetAdded) {
             return NothingToDo();
         }
         return edit.scene.multiSelectMode
@@ -25,16 +33,12 @@ void SetStatus(EditorProgram& program, bool added, int status) {
     });
 }
 
-void ChooseWorldKind(EditorProgram& program, int part) {
-    SetStatus(program, false, part - 1);
-}
-
 void ChooseAddedKind(EditorProgram& program, int part) {
-    SetStatus(program, true, part - 1);
+    SetAddedStatus(program, part - 1);
 }
 
 void ChooseSpecialKind(EditorProgram& program, int part) {
-    SetStatus(program, true, glassStatus + part - 1);
+    SetAddedStatus(program, glassStatus + part - 1);
 }
 
 void ChooseShape(EditorProgram& program, int part) {

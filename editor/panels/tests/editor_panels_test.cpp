@@ -80,6 +80,23 @@ TEST_F(EditorPanels, AnAttributeIsShownAndCanBeUndone) {
     EXPECT_EQ(Mesh({true, 0}).status, before);
 }
 
+// Solids are stored inside out, rooms are not.
+TEST_F(EditorPanels, AnotherKindKeepsTheSideThatIsSeen) {
+    Build();
+    const ObjectRef object = {false, 1};
+    MakeCurrent(Scene(), object);
+    const auto seenNormal = [&] {
+        const Vec3 normal = Mesh(object).faces[0].normal;
+        return IsStoredInsideOut(Scene(), object) ? -normal : normal;
+    };
+    const Vec3 before = seenNormal();
+    for (const int button : {1, 2, 3, 1}) { // "Empty;Plain;Exterior"
+        Panel(attributesTitle).click(program, PanelButtonCode(10, button));
+        EXPECT_EQ(Mesh(object).status, button - 1);
+        EXPECT_EQ(seenNormal(), before);
+    }
+}
+
 TEST_F(EditorPanels, LatchesOfModesExcludeEachOther) {
     Build();
     const ImpostorModes& modes = program.shares.Get<ImpostorModes>();
