@@ -7,6 +7,7 @@
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/meshes/volume_booleans.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/math/axes.h"
@@ -225,7 +226,10 @@ Outcome ConvertMetaballs(Edit& edit, int status) {
         if (object.added || (!makesBalls && !isBall) || mesh.status == status) {
             continue;
         }
-        // Balls look inward, as rooms do, and exterior objects are stored that way, too.
+        // Balls and exterior objects are stored inside out.
+        if (!IsTurnedInward(scene, object)) {
+            TurnFacesRound(mesh);
+        }
         mesh.status = status;
         mesh.changed = true;
         isAnyConverted = true;

@@ -3,6 +3,8 @@
 
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/objects/click_placing.h"
+#include "engine/edit/objects/creation.h"
+#include "engine/edit/objects/object_kinds.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/shaping/break_down.h"
 #include "engine/edit/shaping/generator_scripts.h"
@@ -334,6 +336,23 @@ TEST_F(ShapingTest, Metaballs) {
     EXPECT_EQ(WorldObjectCount(scene), before + 1);
     ExpectNear(PlaceOf(*scene.worldObjects.back()).position, PlaceOf(Mesh(Sample::block)).position,
                0.01f);
+}
+
+// Models may come as rooms whose faces look outward.
+TEST_F(ShapingTest, MetaballsBecomeSolidsAgain) {
+    Take(Sample::block);
+    Object3D& block = Mesh(Sample::block);
+    const double volume = EnclosedVolume(block); // as solids are stored
+    for (const bool looksOutward : {false, true}) {
+        ASSERT_TRUE(IsDone(SetObjectKind(edit, ObjectKind::Empty)));
+        if (EnclosedVolume(block) > 0 != looksOutward) {
+            InvertFaceOrientationAndNormals(block);
+        }
+        for (const int status : {positiveBallStatus, exteriorStatus}) {
+            ASSERT_TRUE(IsDone(ConvertMetaballs(edit, status)));
+            EXPECT_NEAR(EnclosedVolume(block), volume, 1e-3) << looksOutward << status;
+        }
+    }
 }
 
 // Copies stand on the side of the block that looks along +x.
