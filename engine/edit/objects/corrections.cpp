@@ -72,8 +72,15 @@ Outcome InvertVertexCoordinate(Edit& edit, int axis) {
             }
         }
     };
-    return ChangeMeshes(edit, SingleWorldTarget(edit.scene), invert,
-                        std::string("INV VERTICES ") + "XYZ"[axis]);
+    const std::vector<ObjectRef> target = SingleWorldTarget(edit.scene);
+    for (const ObjectRef object : target) {
+        for (Skeleton* bones : {SkeletonOf(edit.scene, object), BoneListOf(edit.scene, object)}) {
+            if (bones != nullptr) {
+                TransformSkeleton(*bones, ScaleMatrix(mirror));
+            }
+        }
+    }
+    return ChangeMeshes(edit, target, invert, std::string("INV VERTICES ") + "XYZ"[axis]);
 }
 
 Outcome InvertNormalCoordinate(Edit& edit, int axis) {

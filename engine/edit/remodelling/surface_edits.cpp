@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/edit/objects/object_motion.h"
 #include "engine/edit/remodelling/remodelled_meshes.h"
 #include "engine/math/axes.h"
 #include "engine/mesh/normals.h"
@@ -96,26 +97,30 @@ Outcome MakeBordersRaccordable(Edit& edit) {
 }
 
 Outcome SymetrizeObject(Edit& edit, int axis) {
-    return RebuildMeshes(edit, CurrentTarget(edit.scene),
-                         [axis](Object3D& copy) -> std::unique_ptr<Object3D> {
-                             std::unique_ptr<Object3D> half = TakeUpperHalf(copy, axis);
-                             if (half == nullptr) {
-                                 return nullptr;
-                             }
-                             Vec3 scale = {1, 1, 1};
-                             AxisValue(scale, axis) = -1;
-                             Mat4 mirror;
-                             Mat4ScaleVec(mirror, scale);
-                             const std::unique_ptr<Object3D> mirrored = DuplicateObject3D(*half);
-                             BakeMatricesIntoObject(*mirrored, mirror, mirror);
-                             InvertFaceOrientation(*mirrored, false);
-                             for (ObjectFace& face : mirrored->faces) {
-                                 std::swap(face.map[1], face.map[2]);
-                             }
-                             MergeObjectInto(*half, mirrored.get());
-                             ComputeVertexNormals(*half);
-                             return half;
-                         });
+    const std::vector<ObjectRef> target = CurrentTarget(edit.scene);
+    if (!target.empty() && IsFigure(edit.scene, target.front())) {
+        // The mirrored half would follow the bones of the other one.
+        return Refused("You can not symetrize an object with bones.");
+    }
+    return RebuildMeshes(edit, target, [axis](Object3D& copy) -> std::unique_ptr<Object3D> {
+        std::unique_ptr<Object3D> half = TakeUpperHalf(copy, axis);
+        if (half == nullptr) {
+            return nullptr;
+        }
+        Vec3 scale = {1, 1, 1};
+        AxisValue(scale, axis) = -1;
+        Mat4 mirror;
+        Mat4ScaleVec(mirror, scale);
+        const std::unique_ptr<Object3D> mirrored = DuplicateObject3D(*half);
+        BakeMatricesIntoObject(*mirrored, mirror, mirror);
+        InvertFaceOrientation(*mirrored, false);
+        for (ObjectFace& face : mirrored->faces) {
+            std::swap(face.map[1], face.map[2]);
+        }
+        MergeObjectInto(*half, mirrored.get());
+        ComputeVertexNormals(*half);
+        return half;
+    });
 }
 
 Outcome CompleteThicknessOf(Edit& edit, int axis, bool isRounded) {

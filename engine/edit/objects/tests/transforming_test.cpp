@@ -4,6 +4,7 @@
 #include "engine/animation/keyframe_playback.h"
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/objects/arrangement.h"
+#include "engine/edit/objects/corrections.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/objects/pivots.h"
@@ -135,6 +136,14 @@ TEST_F(Transforming, FlipMirrorsPosesAndKeepsTheOutside) {
         ComputeFaceNormal(face, Mesh(object));
         EXPECT_GT(Vec3Dot(stored, face.normal), 0.99f);
     }
+}
+
+TEST_F(Transforming, InvertedVerticesTakeTheirBonesAlong) {
+    MakeCurrent(scene, Sample::figure);
+    const std::vector<Vec3> before = Points(Sample::figure);
+    ASSERT_TRUE(IsDone(InvertVertexCoordinate(edit, 1)));
+    ExpectMoved(Sample::figure, before,
+                AboutPoint(ScaleMatrix({1, -1, 1}), PlaceOf(Mesh(Sample::figure)).position));
 }
 
 TEST_F(Transforming, TurnedObjectsTurnWithTheirGroup) {

@@ -469,4 +469,6 @@ TEST_F(RemodellingTest, AnObjectBecomesSymmetric) {
         vertex.x -= 100;
     }
     EXPECT_EQ(SymetrizeObject(edit, 0).kind, OutcomeKind::Refused);
+    MakeCurrent(scene, Sample::figure); // one arm's bones would move both
+    EXPECT_EQ(SymetrizeObject(edit, 0).kind, OutcomeKind::Refused);
 }
