@@ -14,6 +14,7 @@
 #include "engine/game/project_scripts.h"
 #include "engine/game/run_shares.h"
 #include "engine/render/builtin_textures.h"
+#include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/shading_switch.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/projects/project_loading.h"
@@ -319,6 +320,9 @@ void RunModuleFrame(EditorProgram& program) {
     {
         const ModuleScope scope(program.device, module);
         MarkAllVisible(scene);
+        for (SceneRecord* read : {&scene, module.session->scenes->mainScene.get()}) {
+            UpdatePlacementMatrices(*read, PlacementOf(*read));
+        }
         AdvanceFrameTimer(*module.session);
         RunGameHooks(*module.session, GameMoment::BeforeLoop);
         RunScript(module, &ScriptProgram::LOOP);

@@ -91,13 +91,13 @@ void DrawSkinnedClone(EditorProgram& program, const Clone& clone, const Mat4& wo
 } // namespace
 
 void DrawViewClones(EditorProgram& program) {
-    const SceneRecord& scene = CurrentScene(program);
-    for (const Clone& clone : scene.clones) {
+    SceneRecord& scene = CurrentScene(program);
+    for (Clone& clone : scene.clones) {
         const ObjectRef source = {ShowsAddedObject(clone.kind), clone.source};
         if (!ObjectExists(scene, source) || IsCloneHidden(clone)) {
             continue;
         }
-        const Mat4 world = CloneMatrix(scene, clone);
+        const Mat4& world = clone.matrix = CloneMatrix(scene, clone); // scripts ask for it
         SetWorldMatrix(program.device, world);
         SetRenderState(program.device, renderCull, CullingOf(scene, source));
         if (clone.kind == CloneKind::SkinnedWorldObject) {

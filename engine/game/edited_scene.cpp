@@ -14,6 +14,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/drawing/drawing_state.h"
+#include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/shading_switch.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_names.h"
@@ -173,22 +174,6 @@ void WaitForDeferredTextures(SceneRecord& scene) {
     }
 }
 
-void RebuildPlacementMatrices(Object3D& object) {
-    object.placementMatrix = StandingPlacement(object);
-    Mat4RotationPart(object.placementMatrix, object.placementRotation);
-}
-
-// Draws keep only the matrices of what they show, and OPEN may ask for any of them.
-void UpdatePlacementMatrices(SceneRecord& scene) {
-    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
-        for (const auto& object : *table) {
-            if (!object->placedByMatrix) {
-                RebuildPlacementMatrices(*object);
-            }
-        }
-    }
-}
-
 } // namespace
 
 void PrepareObjectsForRun(SceneRecord& scene) {
@@ -270,7 +255,7 @@ void ResetSceneRunState(SceneRecord& scene) {
     constexpr int noDaylightGlow = 33, noReflectionMode = 31; // of SetSceneOption
     const auto reset = [](const auto& objects, auto& states, std::vector<uint8_t>& animated) {
         for (size_t i = 0; i < objects.size(); i++) {
-            RebuildPlacementMatrices(*objects[i]);
+            UpdatePlacementMatrix(*objects[i]);
             states[i].visible = true;
             states[i].onlyShadows = false;
             animated[i] = 1;

@@ -18,6 +18,7 @@
 #include "engine/render/quad_states.h"
 #include "engine/render/render_states.h"
 #include "engine/scene/drawing/daylight_glow.h"
+#include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/drawing/script_shaders.h"
 #include "engine/scene/morphs.h"
@@ -271,6 +272,7 @@ bool RunGameFrame(Session& session) {
     ForgetSetMorphs(scene); // those that LOOP sets win over the keys
     TellAnimationKey(session);
     CopyObjectRadii(scene);
+    UpdatePlacementMatrices(scene, PlacementOf(scene));
     RunGameHooks(session, GameMoment::BeforeLoop);
     if (game.options.executeScript || !session.host->isPlayer) {
         RunEntry(session, &ScriptProgram::LOOP);

@@ -1,5 +1,6 @@
 #include "engine/game/secondary_runs.h"
 
+#include <algorithm>
 #include <optional>
 
 #include "engine/game/game_camera.h"
@@ -9,6 +10,7 @@
 #include "engine/game/run_shares.h"
 #include "engine/game/secondary_scenes.h"
 #include "engine/scene/drawing/drawing_state.h"
+#include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_lifecycle.h"
@@ -134,6 +136,10 @@ bool RunSecondarySceneLoop(ScriptContext& context, SecondaryScene& secondary,
         LookThroughCameraOf(session, scene);
     }
     MarkAllInView(scene);
+    // Drawn inside another scene, its objects don't know where it stands.
+    const bool isInside =
+        std::ranges::count(session.scenes->mainScene->registeredSecondaryScenes, &secondary) > 0;
+    UpdatePlacementMatrices(scene, isInside ? Mat4() : PlacementOf(scene));
     const ScopedValue clock(session.game->frameDT, SceneRunShare<SecondaryRun>(scene).frameDT);
     const int addedCount = AddedObjectCount(scene);
     RunEntry(context, visit, &ScriptProgram::LOOP);

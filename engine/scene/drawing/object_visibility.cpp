@@ -365,6 +365,21 @@ void PlaceAddedObject(SceneRecord& scene, int object) {
     }
 }
 
+void UpdatePlacementMatrix(Object3D& object, const Mat4& base) {
+    Mat4Multiply(object.placementMatrix, StandingPlacement(object), base);
+    Mat4RotationPart(object.placementMatrix, object.placementRotation);
+}
+
+void UpdatePlacementMatrices(SceneRecord& scene, const Mat4& base) {
+    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
+        for (const auto& object : *table) {
+            if (!object->placedByMatrix) {
+                UpdatePlacementMatrix(*object, base);
+            }
+        }
+    }
+}
+
 bool IsSphereInViewCone(const Viewpoint& view, const Vec3& centre, float radius) {
     if (view.scene.device == nullptr) {
         return true;

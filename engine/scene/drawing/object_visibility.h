@@ -25,6 +25,12 @@ void PlaceSecondaryScenes(ScenePass& pass, const Viewpoint& view);
 void PlaceWorldObjects(SceneRecord& scene, std::span<const int> objects);
 void PlaceAddedObject(SceneRecord& scene, int object);
 
+// The matrix of the object's place; `base` is where the scene as a whole stands.
+void UpdatePlacementMatrix(Object3D& object, const Mat4& base = {});
+// Of all objects but those that a matrix places. Draws only do it for what they show, and the plain
+// light for none, but scripts read any.
+void UpdatePlacementMatrices(SceneRecord& scene, const Mat4& base = {});
+
 // Neither a script nor the editor's view hides it.
 inline bool IsShown(const SceneObjectState& state) {
     return state.visible && !state.leftOut;

@@ -17,6 +17,19 @@ TEST(ObjectPlace, PlacedByMatrix) {
     EXPECT_FALSE(game.scene.worldObjects[1]->placedByMatrix);
 }
 
+// Also of objects that no draw needs.
+TEST(ObjectPlace, MatricesFollowInEachFrame) {
+    TestGame game;
+    EXPECT_THAT(game.Play("vector v, w; int n;"
+                          "void OPEN() { setXYZ(1, 5, 0, 0); setAddedXYZ(1, 0, 7, 0); }"
+                          "void LOOP() {"
+                          "    getWorldMatrixXYZ(1, v); getAddedMatrixXYZ(1, w); LOGall(v.x, w.y);"
+                          "    n++; setXYZ(1, n, 0, 0); setAddedXYZ(1, 0, n, 0);"
+                          "}",
+                          3),
+                ElementsAre("5 7", "1 1", "2 2"));
+}
+
 TEST(CurrentScene, IsChosenByNumber) {
     TestGame game;
     AddSecondaryScene(*game.session.scenes)->scene = std::make_shared<SceneRecord>();
