@@ -31,8 +31,12 @@ std::optional<SharedBytes> ReadLargeFile(std::string_view path) {
     if (!file.IsOpen()) {
         return std::nullopt;
     }
-    // No vector: filling it with zeros on one thread would take longer than the reading.
     const auto size = static_cast<size_t>(file.Size());
+    if (size <= pieceSize) {
+        std::optional<std::vector<uint8_t>> bytes = ReadWholeFile(path);
+        return bytes ? std::optional<SharedBytes>(std::move(*bytes)) : std::nullopt;
+    }
+    // No vector: filling it with zeros on one thread would take longer than the reading.
     std::unique_ptr<uint8_t[]> bytes;
     try {
         bytes = std::make_unique_for_overwrite<uint8_t[]>(size);

@@ -21,3 +21,12 @@ TEST(SharedBytes, LargeFilesAreReadWhole) {
         EXPECT_TRUE(std::ranges::equal(ReadLargeFile(path).value(), bytes)) << size;
     }
 }
+
+// The first tells no size, the second a whole page.
+TEST(SharedBytes, FilesOfTheSystemAreReadWhole) {
+    for (const char* path : {"/proc/version", "/sys/devices/system/cpu/online"}) {
+        if (FileExists(path)) {
+            EXPECT_FALSE(ReadLargeFile(path).value_or(SharedBytes()).empty()) << path;
+        }
+    }
+}

@@ -109,11 +109,19 @@ int32_t SplitPath(ScriptCall& call) {
 
 // ---- Files
 
+// Files of the system tell no size or that of a page, whatever they hold.
+int64_t LengthOnDisk(const std::string& path) {
+    constexpr int64_t page = 4096;
+    const int64_t told = FileSize(path).value_or(-1);
+    const auto bytes = told == 0 || told == page ? ReadWholeFile(path) : std::nullopt;
+    return bytes ? std::ssize(*bytes) : told;
+}
+
 template <FileFinder find>
 int32_t GetLength(ScriptCall& call) {
     const GameFile file = find(call);
     const int64_t length =
-        file.packed != nullptr ? std::ssize(file.packed->data) : FileSize(file.path).value_or(-1);
+        file.packed != nullptr ? std::ssize(file.packed->data) : LengthOnDisk(file.path);
     return static_cast<int32_t>(std::min<int64_t>(length, INT32_MAX));
 }
 
