@@ -23,6 +23,14 @@ int IndexBehind(const KeywordCall& call, std::string_view word) {
     return found != call.words.end() ? static_cast<int>(found - call.words.begin()) + 1 : 0;
 }
 
+// The call with its sizes alone: without the place, the name or the settings behind them.
+KeywordCall SizesOf(const KeywordCall& call) {
+    constexpr std::string_view followers[] = {"AT", "NAMED", "DETAIL"};
+    KeywordCall sizes = call;
+    sizes.words.erase(std::ranges::find_first_of(sizes.words, followers), sizes.words.end());
+    return sizes;
+}
+
 template <Primitive kind>
 Outcome Add(Edit& edit, const KeywordCall& call) {
     // Lines of the menu say by themselves whether they bevel.
@@ -30,8 +38,9 @@ Outcome Add(Edit& edit, const KeywordCall& call) {
     const bool isStyled = !fromMenu && edit.bench.primitiveStyle == 1;
     PrimitiveOptions options = {
         .kind = kind, .bevelled = isStyled || call.Has("BEVEL"), .fromMenu = fromMenu};
+    const KeywordCall sizes = SizesOf(call);
     for (int i = 0; i < std::ssize(options.numbers); i++) {
-        options.numbers[i] = call.Float(i);
+        options.numbers[i] = sizes.Float(i);
     }
     if (const int index = IndexBehind(call, "AT")) {
         options.position = call.Point(index);
@@ -51,7 +60,7 @@ Outcome SetStyle(Edit& edit, const KeywordCall& call) {
 Outcome AddLight(Edit& edit, const KeywordCall& call) {
     constexpr float usualAttenuation = 0.4f, usualRange = 12;
     SceneRecord& scene = edit.scene;
-    const KeywordCall numbers = call.Numbers();
+    const KeywordCall numbers = SizesOf(call).Numbers();
     const int number = std::min(numbers.Int(0), scene.lightCount);
     if (number < 0 || number >= maximumSceneLights) {
         return Refused(badParametersMessage);
@@ -92,7 +101,7 @@ Outcome Duplicate(Edit& edit, const KeywordCall& call) {
 Outcome AddClouds(Edit& edit, const KeywordCall& call) {
     const int index = IndexBehind(call, "AT");
     const CloudOptions usual;
-    const KeywordCall numbers = call.Numbers();
+    const KeywordCall numbers = SizesOf(call).Numbers();
     return CreateClouds(edit,
                         {.width = numbers.Int(0, usual.width),
                          .height = numbers.Int(1, usual.height),

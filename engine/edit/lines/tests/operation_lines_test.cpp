@@ -121,6 +121,19 @@ TEST_F(OperationLines, ProposedLinesDoAsThoseOfJournals) {
     EXPECT_THAT(call.Numbers().words, ElementsAre("0,5", ",5"));
 }
 
+TEST_F(OperationLines, PlacesAreNoSizes) {
+    for (const auto& [brief, whole] :
+         {std::pair("CLOUDS 64 64 AT 0 -20 0", "CLOUDS 64 64 70 130 666 0 1 AT 0 -20 0"),
+          std::pair("ADD TUNNEL 1 1 1 AT 5 9 6", "ADD TUNNEL 1 1 1 0 0 AT 5 9 6")}) {
+        SCOPED_TRACE(brief);
+        EXPECT_THAT(RunOperationLines(edit, Lines{brief, whole}), testing::IsEmpty());
+        const int last = WorldObjectCount(scene) - 1;
+        EXPECT_EQ(FaceCount(*scene.worldObjects[last - 1]), FaceCount(*scene.worldObjects[last]));
+        EXPECT_EQ(BoundsInWorld(scene, {false, last - 1}).min,
+                  BoundsInWorld(scene, {false, last}).min);
+    }
+}
+
 TEST_F(OperationLines, InstancesGoOnShowingTheirSource) {
     const int faces = FaceCount(Mesh(Sample::crate));
     EXPECT_THAT(RunOperationLines(edit, Lines{"SELECTADDEDSTRICT INSTANCE", "OPTIMIZE"}),
