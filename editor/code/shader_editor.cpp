@@ -23,6 +23,7 @@
 #include "platform/files/path_names.h"
 #include "platform/input/keyboard.h"
 #include "platform/system/machine.h"
+#include "platform/ui/application.h"
 
 namespace {
 
@@ -31,7 +32,7 @@ constexpr double checkDelaySeconds = 200.0 / 60;
 constexpr float messageRows = 3.5f;
 
 constexpr RgbColour nameBar = {0, 77, 153}, hoveredNameBar = {0, 102, 179};
-constexpr RgbColour nameText = {0, 255, 255}, white = {255, 255, 255};
+constexpr RgbColour nameText = {0, 255, 255}, nameMark = {255, 0, 255}, white = {255, 255, 255};
 
 // The program's share.
 struct ShaderEditorView {
@@ -141,6 +142,7 @@ void DrawNameBar(EditorProgram& program, Canvas& canvas) {
     DrawLabel(canvas, text, shown, view.source.style, nameText, TextAlign::Left, view.shownPart);
     const bool isClicked = isHovered && std::exchange(program.input.pressed[leftButton], false);
     editor.isNameEdited |= isClicked;
+    editor.isNameMarked &= editor.isNameEdited && !isClicked;
     if (!editor.isNameEdited) {
         return;
     }
@@ -148,6 +150,12 @@ void DrawNameBar(EditorProgram& program, Canvas& canvas) {
     const auto widthOf = [&](size_t characters) {
         return TextWidth(canvas, std::string_view(shown).substr(0, characters), view.source.style);
     };
+    if (editor.isNameMarked) {
+        FillBox(canvas,
+                {text.x + widthOf(label.size()), text.y,
+                 widthOf(shown.size()) - widthOf(label.size()), text.height},
+                nameMark, 0, 0.5f);
+    }
     if (isClicked) {
         const float x = static_cast<float>(program.input.mouseX) - text.x;
         editor.nameCursor = 0;
@@ -161,12 +169,52 @@ void DrawNameBar(EditorProgram& program, Canvas& canvas) {
             white);
 }
 
+void ClearName(EditorProgram& program) {
+    File(program).currentEffectFilePath.clear();
+    Shader(program).nameCursor = 0;
+    Shader(program).isNameMarked = false;
+}
+
+void TypeName(EditorProgram& program, char c) {
+    constexpr std::string_view signs = " -./\\";
+    if (!IsWordCharacter(c) && (c == 0 || signs.find(c) == signs.npos)) {
+        return;
+    }
+    if (Shader(program).isNameMarked) {
+        ClearName(program);
+    }
+    std::string& name = File(program).currentEffectFilePath;
+    size_t& cursor = Shader(program).nameCursor;
+    cursor = std::min(cursor, name.size());
+    name.insert(cursor++, 1, c);
+}
+
 // False: the key isn't for the name.
+bool PressCtrlOnName(EditorProgram& program, int key) {
+    const std::string& name = File(program).currentEffectFilePath;
+    bool& isMarked = Shader(program).isNameMarked;
+    if (key == 'A') {
+        isMarked = !name.empty();
+    } else if (key == 'V') {
+        for (const char c : ClipboardText()) {
+            TypeName(program, c);
+        }
+    } else if (isMarked && key == 'C') {
+        SetClipboardText(name);
+    } else {
+        return false;
+    }
+    return true;
+}
+
 bool EditName(EditorProgram& program, const KeyEvent& event) {
     std::string& name = File(program).currentEffectFilePath;
     size_t& cursor = Shader(program).nameCursor;
     cursor = std::min(cursor, name.size());
-    if (event.key == Key::Backspace) {
+    const bool isDeleting = event.key == Key::Backspace || event.key == Key::Delete;
+    if (isDeleting && Shader(program).isNameMarked) {
+        ClearName(program);
+    } else if (event.key == Key::Backspace) {
         if (cursor > 0) {
             name.erase(--cursor, 1);
         }
@@ -179,15 +227,12 @@ bool EditName(EditorProgram& program, const KeyEvent& event) {
     } else {
         bool isTaken = false;
         for (const char32_t typed : event.text) {
-            const char c = typed < 128 ? static_cast<char>(typed) : '\0';
             isTaken = isTaken || typed != 0;
-            if (IsWordCharacter(c) ||
-                (c != 0 && std::string_view(" -./\\").find(c) != std::string_view::npos)) {
-                name.insert(cursor++, 1, c);
-            }
+            TypeName(program, typed < 128 ? static_cast<char>(typed) : '\0');
         }
         return isTaken;
     }
+    Shader(program).isNameMarked = false;
     return true;
 }
 
@@ -381,7 +426,8 @@ bool HandleShaderEditorKey(EditorProgram& program, const KeyEvent& event) {
         SaveShownShader(program);
         return true;
     }
-    if (Shader(program).isNameEdited && IsOverName(program) && !ctrl && EditName(program, event)) {
+    if (Shader(program).isNameEdited && IsOverName(program) &&
+        (ctrl ? PressCtrlOnName(program, event.key) : EditName(program, event))) {
         return true;
     }
     TextPane& pane = View(program).source;

@@ -19,6 +19,7 @@ struct ShaderEditor {
     size_t savedSteps = 0;  // of its undo
     std::string shownMessage;
     size_t nameCursor = 0;     // in the file's name
+    bool isNameMarked = false; // typing takes its place
     bool isNameEdited = false; // from a click on it until the pointer leaves it
     double checkAtSeconds = 0; // 0: the text was checked as it is
 };

@@ -4,6 +4,7 @@
 
 #include "editor/state/editor_program.h"
 #include "engine/image/png.h"
+#include "engine/session/game_run.h"
 #include "platform/files/files.h"
 #include "platform/ui/main_window.h"
 
@@ -27,7 +28,10 @@ void TakeWindowScreenshot(EditorProgram& program) {
     RgbaPicture photograph = program.window->Photograph();
     const ImageBuffer picture = {std::move(photograph.pixels), photograph.width, photograph.height};
     const std::string path = NextScreenshotPath(program.folders.captures);
-    if (MakeFolder(program.folders.captures) && SavePngRgb(path, picture, 1)) {
+    const bool isSaved = MakeFolder(program.folders.captures) && SavePngRgb(path, picture, 1);
+    if (isSaved && CurrentSession(program).game->gameRunActive) {
+        program.window->ShowTip(path); // frames of a game take status texts away
+    } else if (isSaved) {
         ShowStatusText(program, path);
     } else {
         ShowMessageText(program, "The picture could not be saved: " + path);

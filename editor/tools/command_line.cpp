@@ -35,6 +35,7 @@ size_t CharacterEnd(const std::string& text, size_t place) {
 }
 
 void ReplaceText(CommandLine& line, const std::string& text) {
+    line.isTextMarked = false;
     line.commandLineText = text.substr(0, CharacterStart(text, longestLine));
     line.commandLineCursor = CharacterStart(
         line.commandLineText, std::min(line.commandLineCursor, line.commandLineText.size()));
@@ -49,15 +50,17 @@ void Paste(CommandLine& line) {
 }
 
 void Type(CommandLine& line, char32_t typed) {
-    const char before =
-        line.commandLineCursor > 0 ? line.commandLineText[line.commandLineCursor - 1] : ' ';
+    const size_t cursor = line.isTextMarked ? 0 : line.commandLineCursor;
+    const char before = cursor > 0 ? line.commandLineText[cursor - 1] : ' ';
     const bool isBehindDigit = before >= '0' && before <= '9';
     const char32_t c = typed >= 'a' && typed <= 'z'    ? typed - 'a' + 'A'
                        : typed == ',' && isBehindDigit ? '.'
                                                        : typed;
     const bool isAllowed = (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '+' ||
-                           c == '-' || c == '.' || c == '_' ||
-                           (c == ' ' && line.commandLineCursor > 0);
+                           c == '-' || c == '.' || c == '_' || (c == ' ' && cursor > 0);
+    if (isAllowed && line.isTextMarked) {
+        ReplaceText(line, "");
+    }
     if (isAllowed && line.commandLineText.size() < longestLine) {
         line.commandLineText.insert(line.commandLineCursor++, 1, static_cast<char>(c));
     }
@@ -111,6 +114,21 @@ void Enter(EditorProgram& program, CommandLine& line) {
         program.shares.Get<TypedLines>().commandLineError = true;
         ShowStatusText(program, NothingToDo().message);
     }
+}
+
+// False: it is no letter of the line's.
+bool PressCtrlLetter(CommandLine& line, int key) {
+    if (key == 'A') {
+        line.isTextMarked = !line.commandLineText.empty();
+    } else if (key == 'V') {
+        Paste(line);
+    } else if (line.isTextMarked && (key == 'C' || key == 'X')) {
+        SetClipboardText(line.commandLineText);
+        ReplaceText(line, key == 'X' ? "" : line.commandLineText);
+    } else {
+        return false;
+    }
+    return true;
 }
 
 // False: it is no key that edits.
@@ -168,14 +186,16 @@ bool HandleCommandLineKey(EditorProgram& program, const KeyEvent& event) {
     CommandLine& line = program.shares.Get<CommandLine>();
     line.lastKeySeconds = ClockSeconds();
     if (HeldKeysOf(Keys(program)).ctrl) {
-        if (event.key == 'V') {
-            Paste(line);
-        }
-        return event.key == 'V';
+        return PressCtrlLetter(line, event.key);
+    }
+    if (line.isTextMarked && (event.key == Key::Backspace || event.key == Key::Delete)) {
+        ReplaceText(line, "");
+        return true;
     }
     // Operations ask whether Return is held.
     Keys(program).keyStates[Key::Return] = 0;
     if (EditByKey(program, line, event.key)) {
+        line.isTextMarked = false;
         return true;
     }
     for (const char32_t c : event.text) {

@@ -12,6 +12,7 @@ struct KeyEvent;
 struct CommandLine {
     std::string commandLineText;
     size_t commandLineCursor = 0;          // bytes
+    bool isTextMarked = false;             // typing takes its place
     float commandLineAlpha = 0;            // 0 hidden to 1 shown; follows modes.commandLineOpen
     std::array<float, 8> historyFade = {}; // of the rows above the strip, from the lowest
     double lastKeySeconds = 0;

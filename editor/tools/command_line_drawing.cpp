@@ -58,7 +58,7 @@ void DrawCompletionList(const Strip& strip, std::string_view text, const EditorL
 }
 
 void DrawTypedText(EditorProgram& program, const Strip& strip, const CommandLine& line) {
-    constexpr RgbColour completionColour = {0, 150, 150};
+    constexpr RgbColour completionColour = {0, 150, 150}, markColour = {255, 0, 255};
     const std::string_view text = line.commandLineText;
     const PixelBox box = TextBox(strip.box, strip.box.height);
     const auto draw = [&](float x, std::string_view part, RgbColour colour) {
@@ -67,6 +67,10 @@ void DrawTypedText(EditorProgram& program, const Strip& strip, const CommandLine
                       strip.style, colour, TextAlign::Left, strip.alpha);
         }
     };
+    if (line.isTextMarked) {
+        const float width = std::min(TextWidth(strip.canvas, text, strip.style), box.width);
+        FillBox(strip.canvas, {box.x, box.y, width, box.height}, markColour, 0, strip.alpha / 2);
+    }
     draw(0, text, typedColour);
     if (const std::string_view syntax = FindOperationCompletion(text); !syntax.empty()) {
         draw(TextWidth(strip.canvas, text, strip.style), syntax.substr(text.size()),

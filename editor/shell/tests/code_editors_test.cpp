@@ -392,6 +392,11 @@ TEST_F(CodeEditors, NamesOfEffectsAreEditedAfterAClick) {
         Type("b");
     }
     EXPECT_EQ(name.size(), before.size() + 1);
+    TakeKeyEvent(program, {.key = Key::LeftCtrl, .down = true});
+    Press('A');
+    TakeKeyEvent(program, {.key = Key::LeftCtrl, .down = false});
+    Type("c");
+    EXPECT_EQ(name, "c");
 }
 
 } // namespace

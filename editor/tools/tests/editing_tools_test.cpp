@@ -60,6 +60,12 @@ TEST_F(EditingTools, TypedLinesAreCompletedRunAndRecalled) {
     Press(Key::Return);
     Press(0, U"rot, x 22,5");
     EXPECT_EQ(text, "ROT X 22.5");
+
+    Hold({Key::Ctrl, Key::LeftCtrl});
+    Press('A');
+    ReleaseKeys(Keys(program));
+    Press(0, U"b");
+    EXPECT_EQ(text, "B");
 }
 
 TEST_F(EditingTools, LinesThatCannotBeTypedSaySo) {
