@@ -86,7 +86,7 @@ private:
     std::string nextProject; // that a script asks for; empty: none
     std::array<Mat4, 2> handPoses;
     double lastStep = 0;
-    int quietSteps = 4;                        // at the start, which is slow: they last one frame
+    int quietSteps = 4; // at the start, which is slow: they last one frame
     bool padClicks = false;
     std::optional<std::array<int, 2>> dragPlace; // of the pointer, while it turns the view
     float zoomSpeed = 0;

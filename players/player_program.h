@@ -13,10 +13,11 @@ struct PlayerProgram {
     bool isOculus = false;
 };
 
+constexpr const char* playerOptionsHelp =
+    "-simulated     a headset that isn't there, for who has none\n"
+    "-data FOLDER   with player.conf, in the place of the usual one\n"
+    "-frames N      ends after so many frames\n"
+    "-noprintf      without reports on the terminal\n";
+
 // Gives the process's exit code.
-//
-//   -simulated     a headset that isn't there, for who has none
-//   -data FOLDER   with player.conf, in the place of the usual one
-//   -frames N      ends after so many frames
-//   -noprintf      without reports on the terminal
 int RunPlayer(const PlayerProgram& program, const std::vector<std::string>& arguments);

@@ -2,10 +2,13 @@
 
 #include <SDL2/SDL.h>
 #include <SDL2/SDL_syswm.h>
+#include <pthread.h>
+#include <sys/prctl.h>
 #include <xcb/xcb.h>
 
 #include <algorithm>
 #include <array>
+#include <csignal>
 #include <cstdio>
 #include <vector>
 
@@ -263,6 +266,11 @@ bool PlayerWindow::PollEvents(GameInput& input, CharacterKeys& characters) {
 }
 
 void ShowErrorBox(const std::string& title, const std::string& text) {
+    // SDL shows the box in a process of its own, which would outlive this one.
+    static const int isPrepared = pthread_atfork(nullptr, nullptr, [] { //
+        prctl(PR_SET_PDEATHSIG, SIGKILL);
+    });
+    static_cast<void>(isPrepared);
     std::fprintf(stderr, "%s: %s\n", title.c_str(), text.c_str());
     SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, title.c_str(), text.c_str(), nullptr);
 }

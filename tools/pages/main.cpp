@@ -4,13 +4,15 @@
 
 #include <cstdio>
 
+#include "platform/basics/help_option.h"
 #include "platform/files/program_folders.h"
 #include "tools/pages/pages.h"
 
 int main(int count, char** values) {
-    if (count != 2) {
-        std::fprintf(stderr, "Usage: make_pages FOLDER\n");
-        return 2;
+    const bool isAsked = AsksForHelp(count, values);
+    if (isAsked || count != 2) {
+        std::fprintf(isAsked ? stdout : stderr, "Usage: make_pages FOLDER\n");
+        return isAsked ? 0 : 2;
     }
     return MakePages(PathFromCommandLine(values[1])) ? 0 : 1;
 }

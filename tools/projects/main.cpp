@@ -12,6 +12,7 @@
 #include <span>
 
 #include "engine/scene/projects/project_reader.h"
+#include "platform/basics/help_option.h"
 #include "platform/files/files.h"
 #include "platform/files/program_folders.h"
 #include "tools/projects/bank_projects.h"
@@ -20,8 +21,8 @@
 
 namespace {
 
-int ExplainUse() {
-    std::fprintf(stderr,
+int ExplainUse(bool isAsked = false) {
+    std::fprintf(isAsked ? stdout : stderr,
                  "usage: projects list FILE...\n"
                  "       projects check FILE...\n"
                  "       projects convert [OPTION]... FILE NEW_FILE\n"
@@ -31,7 +32,7 @@ int ExplainUse() {
                  "    --ignore-seal         is converted if its blocks can still be read\n"
                  "What the new file may be:\n%s",
                  SaveOptionsHelp().c_str());
-    return 2;
+    return isAsked ? 0 : 2;
 }
 
 int ListFiles(std::span<char*> files) {
@@ -108,8 +109,9 @@ int MakeBanks(std::span<char*> arguments) {
 int main(int count, char** values) {
     const std::span<char*> arguments(values + 1, static_cast<size_t>(count > 0 ? count - 1 : 0));
     const std::string_view command = arguments.empty() ? "" : arguments[0];
-    if (arguments.size() < 2) {
-        return ExplainUse();
+    const bool isAsked = AsksForHelp(count, values);
+    if (isAsked || arguments.size() < 2) {
+        return ExplainUse(isAsked);
     }
     return command == "list"      ? ListFiles(arguments.subspan(1))
            : command == "check"   ? CheckFiles(arguments.subspan(1))

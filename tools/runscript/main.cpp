@@ -10,6 +10,7 @@
 #include <span>
 #include <string_view>
 
+#include "platform/basics/help_option.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/basics/utf8.h"
 #include "platform/files/program_folders.h"
@@ -49,11 +50,12 @@ int main(int count, char** values) {
         }
         arguments = arguments.subspan(option == "--checked" ? 1 : 2);
     }
-    if (arguments.size() != 1) {
-        std::fprintf(stderr,
+    const bool isAsked = AsksForHelp(count, values);
+    if (isAsked || arguments.size() != 1) {
+        std::fprintf(isAsked ? stdout : stderr,
                      "usage: runscript [--checked] [--loops N] [--seconds N] FILE\n"
                      "       runscript --check FILE...\n");
-        return 2;
+        return isAsked ? 0 : 2;
     }
     const ScriptRun run = RunScriptFile(PathFromCommandLine(arguments[0]), options);
     for (const std::string& line : run.lines) {

@@ -2,10 +2,15 @@
 
 #include <cstdio>
 
+#include "platform/basics/help_option.h"
 #include "platform/ui/application.h"
 #include "tools/viewers/peekwell.h"
 
 int main(int argumentCount, char** arguments) {
+    if (AsksForHelp(argumentCount, arguments)) {
+        std::printf("Usage: Peekwell [FILE]\n");
+        return 0;
+    }
     if (const std::string problem = DisplayProblem(); !problem.empty()) {
         std::fprintf(stderr, "%s\n", problem.c_str());
         return 1;

@@ -5,10 +5,16 @@
 
 #include <cstdio>
 
+#include "platform/basics/help_option.h"
 #include "tools/viewers/shader_debugger.h"
 
 int main(int argumentCount, char** arguments) {
     constexpr ShaderModel model = SHADER_MODEL == 4 ? ShaderModel::Four : ShaderModel::Five;
+    if (AsksForHelp(argumentCount, arguments)) {
+        std::printf("Usage: %s [FILE]\n",
+                    model == ShaderModel::Four ? "ShaderDebugger10" : "ShaderDebugger11");
+        return 0;
+    }
     if (const std::string problem = DisplayProblem(); !problem.empty()) {
         std::fprintf(stderr, "%s\n", problem.c_str());
         return 1;
