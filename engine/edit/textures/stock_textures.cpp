@@ -181,14 +181,19 @@ SlotsOfStock PlaceInObjects(SceneRecord& scene, Workbench& bench) {
     return slots;
 }
 
-// False: no stored object shows these slots.
-bool PutAside(SceneRecord& scene, Workbench& bench, const TextureFlags& slots) {
+// False: no stored object shows these slots. Without their pictures the objects turn white there.
+bool PutAside(SceneRecord& scene, Workbench& bench, const TextureFlags& slots,
+              bool withPictures = true) {
     TextureFlags shown = {};
     MarkStoredTextures(*bench.banks, shown);
     TextureNumbers numbers = SameTextureNumbers();
     PicturesAside& aside = *bench.shares.Get<StockTextures>().aside;
     for (int i = 0; i < textureSlotCount; i++) {
-        if (shown[i] && slots[i] && scene.textureSlots[i].used) {
+        if (!shown[i] || !slots[i] || !scene.textureSlots[i].used) {
+            continue;
+        }
+        numbers[i] = whiteTexture;
+        if (withPictures) {
             FinishPngEncoding(scene.textureSlots[i]);
             numbers[i] =
                 NumberAside(aside, *bench.banks, {scene.textureSlots[i], scene.bumpSlots[i]});
@@ -272,7 +277,10 @@ StockScope::StockScope(SceneRecord& scene, Workbench& bench, const TextureFlags&
 StockScope::~StockScope() {
     SceneRecord*& owner = *bench.shares.Get<StockTextures>().scene;
     if (owner != &scene) {
-        PutAside(scene, bench, allTextures);
+        const auto putAside = [this](bool withPictures) {
+            return RunInMemory([&] { PutAside(scene, bench, allTextures, withPictures); });
+        };
+        static_cast<void>(putAside(true) || putAside(false));
     } else if (hasPutAside && !RunInMemory([this] { FindStockTextures(scene, bench); })) {
         owner = nullptr;
     }
