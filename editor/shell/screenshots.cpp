@@ -30,7 +30,9 @@ void TakeWindowScreenshot(EditorProgram& program) {
     const std::string path = NextScreenshotPath(program.folders.captures);
     const bool isSaved = MakeFolder(program.folders.captures) && SavePngRgb(path, picture, 1);
     if (isSaved && CurrentSession(program).game->gameRunActive) {
-        program.window->ShowTip(path); // frames of a game take status texts away
+        // Frames of a game take status texts away.
+        constexpr int framesToRead = 180;
+        program.window->ShowTip(path, framesToRead);
     } else if (isSaved) {
         ShowStatusText(program, path);
     } else {
