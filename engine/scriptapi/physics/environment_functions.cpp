@@ -230,7 +230,7 @@ struct SteppedEnvironment {
         const double passed = 0.001 * frames * track.animationSpeed; // a float could overflow
         time = static_cast<float>(std::fmod(time + passed, length));
         time += time < 0 ? length : 0; // they can be played backwards
-        return isPlayed;
+        return isPlayed && environment->hasOwnMesh;
     }
 
     // True: the environment's own mesh follows keyframes.

@@ -75,6 +75,22 @@ TEST(Environments, GroundFollowsKeyframesAtAnyFrameRate) {
     EXPECT_NEAR(ground.y, -3, 0.2f); // half of the way, from y = 4
 }
 
+// The environment has no mesh of its own: its first ground is the lift, which follows no keyframes.
+TEST(Environments, LiftsArriveWhileAnObjectPlaysKeyframes) {
+    TestGame game;
+    SceneRecord& scene = game.scene;
+    ASSERT_TRUE(ResizeAnimationKeys(scene.keyframeTrack, AnimatedSceneOf(scene), 2));
+    game.Compile(
+        "void OPEN() { createEnvPhysicVoid(0); setFullProcessingPhysic(1);"
+        "setAddedXYZ(2, 0, 0, 0); addAddedToEnvPhysic(0, 2); setEnvAddPosition(0, 2, 0, -3, 0);"
+        "setEnvTransformationWO(0, 1); }"
+        "void LOOP() { calculateEnvPhysic(0, 2.5); }");
+    game.Start();
+    game.Frames(3);
+    const Object3D& lift = *SceneRunShare<ScenePhysics>(scene).environments[0]->meshes[0];
+    EXPECT_NEAR(lift.y, -3, 1e-4f);
+}
+
 // Their faces are stored inside out: a hollow one would let the body in.
 TEST(Environments, WorldObjectsAreSolidGround) {
     TestGame game;
