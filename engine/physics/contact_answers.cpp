@@ -9,6 +9,7 @@
 #include <tuple>
 
 #include "engine/math/unit_length.h"
+#include "engine/physics/props.h"
 #include "engine/physics/world_props.h"
 
 namespace {
@@ -36,6 +37,8 @@ struct Contact {
     float normalSpeed = 0;       // before the answer; negative: they approach
     float leavingSpeed = 0;      // with which the bodies have to part at least
     float softness = 0;          // share of its push that gives way in each round
+    float partingSpeed = 0;      // that the bodies have from being pushed out of each other
+    float mostPull = 0;          // with which that speed is taken back
     bool covered = false;        // another contact at the same place pushes for it
     std::array<PushRow, 3> rows; // along the normal, and across it
 };
@@ -256,13 +259,13 @@ bool ComesBefore(const ContactPush& a, const ContactPush& b) {
     return PairOf(a) < PairOf(b);
 }
 
-// As it is kept: the force on the lower prop.
-ContactPush MakePush(const FoundContact& found, const Vec3& force) {
+// Between the bodies of the contact, still without a force.
+ContactPush EmptyPush(const FoundContact& found) {
     const ContactPoint& point = found.point;
     if (point.kind == ContactKind::Prop && point.other < found.prop) {
-        return {point.kind, point.other, found.prop, point.point, -force};
+        return {point.kind, point.other, found.prop};
     }
-    return {point.kind, found.prop, point.other, point.point, force};
+    return {point.kind, found.prop, point.other};
 }
 
 // The contacts of two bodies, or of a body with one obstacle.
@@ -274,7 +277,7 @@ struct PairContacts {
 std::vector<PairContacts> FindPairs(const std::vector<FoundContact>& found) {
     std::vector<PairContacts> pairs;
     for (int i = 0; i < static_cast<int>(found.size()); i++) {
-        const ContactPush pair = MakePush(found[i], {});
+        const ContactPush pair = EmptyPush(found[i]);
         if (pairs.empty() || PairOf(pairs.back().pair) != PairOf(pair)) {
             pairs.push_back({pair, i});
         }
@@ -283,15 +286,22 @@ std::vector<PairContacts> FindPairs(const std::vector<FoundContact>& found) {
     return pairs;
 }
 
-// Begins with the push that the contact had in the last sub-step. Each push is taken once.
+// Begins with the push that the contact had in the last sub-step. Each push is taken once. The less
+// the bodies still overlap, the slower they part: or what hits without a bounce would do so.
 void RepeatPush(const PhysicsWorld& world, std::span<ContactPush> lastPushes,
                 const FoundContact& found, Contact& contact) {
-    float nearest = 0.1f * world.props[found.prop]->radius;
+    if (lastPushes.empty()) {
+        return;
+    }
+    // Of bodies that overlap the point may lie on either surface.
+    const float overlap = std::max(-found.point.gap.value_or(0), 0.0f);
+    float nearest = 0.1f * world.props[found.prop]->radius + overlap;
     nearest *= nearest;
+    const Vec3 point = found.point.point - PlaceOf(*world.props[lastPushes[0].prop]);
     ContactPush* last = nullptr;
     for (ContactPush& push : lastPushes) {
-        const float distance = Vec3LengthSquared(push.point - found.point.point);
-        if (distance < nearest && !(push.force == Vec3{})) {
+        const float distance = Vec3LengthSquared(push.point - point);
+        if (distance < nearest && !push.taken) {
             nearest = distance;
             last = &push;
         }
@@ -302,18 +312,15 @@ void RepeatPush(const PhysicsWorld& world, std::span<ContactPush> lastPushes,
     // With all of it, pushes on wedged bodies would grow, unless the contact is soft.
     const float time = (found.point.gap ? 1 : 0.98f) * world.subStepTime;
     const Vec3 push = last->force * (last->prop == found.prop ? time : -time);
-    last->force = {};
+    last->taken = true;
     for (PushRow& row : contact.rows) {
         row.strength = Vec3Dot(push, row.direction);
     }
-}
-
-float SmallestHalfSize(const Prop& prop) {
-    if (prop.shapeKind == PropShape::Sphere || !prop.boundingTree) {
-        return prop.radius;
+    if (found.point.gap) {
+        const float slower = std::max(contact.leavingSpeed, 0.0f);
+        contact.partingSpeed = std::min(last->partingSpeed, slower);
+        contact.mostPull = (last->partingSpeed - contact.partingSpeed) * contact.rows[0].mass;
     }
-    const std::array<float, 3>& half = prop.boundingTree->maxExtent;
-    return *std::min_element(half.begin(), half.end());
 }
 
 // A corner that dips into the ground does so with three edges. To share a push between their
@@ -376,7 +383,15 @@ void KeepPushes(PhysicsWorld& world, const std::vector<FoundContact>& found,
             for (const PushRow& row : contacts[i].rows) {
                 push += row.direction * row.strength;
             }
-            world.contactPushes.push_back(MakePush(found[i], push * (1 / world.subStepTime)));
+            const float partingSpeed = contacts[i].softness > 0 && contacts[i].rows[0].strength > 0
+                                           ? contacts[i].leavingSpeed
+                                           : contacts[i].partingSpeed;
+            if (partingSpeed > 0 || !(push == Vec3{})) {
+                ContactPush& kept = world.contactPushes.emplace_back(pair.pair);
+                kept.point = found[i].point.point - PlaceOf(*world.props[kept.prop]);
+                kept.force = push * ((kept.prop == found[i].prop ? 1 : -1) / world.subStepTime);
+                kept.partingSpeed = partingSpeed;
+            }
         }
     }
 }
@@ -485,8 +500,8 @@ bool SolveContact(Contact& contact, std::vector<Body>& bodies, float settled) {
     };
     PushRow& along = contact.rows[0];
     const float missing = contact.leavingSpeed - SpeedAlong(contact, along, a, b);
-    setStrength(along,
-                std::max(0.0f, (along.strength + missing * along.mass) * (1 - contact.softness)));
+    setStrength(along, std::max(-contact.mostPull,
+                                (along.strength + missing * along.mass) * (1 - contact.softness)));
     // Friction holds as far as the push along the normal goes.
     const float hold = std::max(0.0f, contact.friction * along.strength);
     for (PushRow* across : {&contact.rows[1], &contact.rows[2]}) {

@@ -59,10 +59,8 @@ void FindPropContacts(const PhysicsWorld& world, int index, CollisionWorker& wor
     for (const PairCandidate& candidate : world.pairCandidates[index]) {
         const Prop& other = *world.props[candidate.prop];
         const bool mutual = AnswersProps(world, other);
-        if (candidate.linked || other.collisionOff ||
-            (mutual && !FindsForBoth(world, index, candidate.prop)) ||
-            (prop.linked && other.linked && other.linkGroup == prop.linkGroup &&
-             !prop.collidesWithGroup && !other.collidesWithGroup)) {
+        if (!MayCollide(prop, candidate, other) ||
+            (mutual && !FindsForBoth(world, index, candidate.prop))) {
             continue;
         }
         worker.envelope = ContactMargin(std::min(prop.radius, other.radius));
@@ -234,6 +232,12 @@ void FloatInWater(const PhysicsWorld& world, Prop& prop, CollisionWorker& worker
 }
 
 } // namespace
+
+bool MayCollide(const Prop& prop, const PairCandidate& candidate, const Prop& other) {
+    const bool sameGroup = prop.linked && other.linked && other.linkGroup == prop.linkGroup;
+    return !candidate.linked && !prop.collisionOff && !other.collisionOff &&
+           (!sameGroup || prop.collidesWithGroup || other.collidesWithGroup);
+}
 
 bool MayTouch(const PhysicsWorld& world, int index) {
     const Prop& prop = *world.props[index];

@@ -13,6 +13,9 @@ inline float ContactMargin(float radius) {
 // Farther than bodies rest from each other: what is nearer wakes with them.
 constexpr float wakingReach = 0.001f;
 
+// Whether the prop meets this candidate of its own where both are.
+bool MayCollide(const Prop& prop, const PairCandidate& candidate, const Prop& other);
+
 // Whether CollidePropJob has anything to test.
 bool MayTouch(const PhysicsWorld& world, int prop);
 // Finds the contacts of one awake prop with others, planes and meshes. Adds the pull of water and

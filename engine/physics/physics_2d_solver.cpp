@@ -192,22 +192,34 @@ void SolveContact(Solver2D& solver, ContactConstraint2D& constraint, bool isSoft
     SetImpulse(solver, constraint, across, std::clamp(stopping, -most, most));
 }
 
-// What met fast leaves again.
-void Bounce(const Physics2DWorld& world, Solver2D& solver, ContactConstraint2D& constraint,
-            Contact2D& contact) {
-    const float restitution =
-        MaterialOf(*world.dynamicBodies[~contact.a], OtherOf(world, contact)).restitution;
-    ContactRow2D& normal = constraint.normal;
-    const float missing = -restitution * contact.approach - SpeedAlong(solver, constraint, normal);
-    SetImpulse(solver, constraint, normal, std::max(normal.impulse + normal.mass * missing, 0.0f));
+bool IsHit(const ContactConstraint2D& constraint, const Contact2D& contact) {
+    return contact.approach < 0 && constraint.normal.impulse > 0;
+}
+
+// What met fast leaves again. After fewer rounds, bodies that meet with two corners would turn.
+void Bounce(const Physics2DWorld& world, Solver2D& solver) {
+    constexpr int rounds = 4;
+    const size_t count = solver.contacts.size();
+    for (size_t i = 0; i < rounds * count; i++) {
+        ContactConstraint2D& constraint = solver.contacts[i % count];
+        const Contact2D& contact = world.contacts[i % count];
+        if (!IsHit(constraint, contact)) {
+            continue;
+        }
+        const float restitution =
+            MaterialOf(*world.dynamicBodies[~contact.a], OtherOf(world, contact)).restitution;
+        ContactRow2D& normal = constraint.normal;
+        const float missing =
+            -restitution * contact.approach - SpeedAlong(solver, constraint, normal);
+        SetImpulse(solver, constraint, normal,
+                   std::max(normal.impulse + normal.mass * missing, 0.0f));
+    }
 }
 
 // Hands the impulses on to the next sub-step. Those that turned a fall round are not needed again.
-void FinishContact(const Physics2DWorld& world, Solver2D& solver, ContactConstraint2D& constraint,
-                   Contact2D& contact) {
+void FinishContact(ContactConstraint2D& constraint, Contact2D& contact) {
     contact.touches |= contact.depth > 0 || constraint.normal.impulse > 0;
-    if (contact.approach < 0 && constraint.normal.impulse > 0) {
-        Bounce(world, solver, constraint, contact);
+    if (IsHit(constraint, contact)) {
         constraint.normal.impulse = constraint.across.impulse = contact.approach = 0;
     }
     contact.impulse = constraint.normal.impulse;
@@ -408,8 +420,9 @@ void SolveSubStep2D(Physics2DWorld& world, Solver2D& solver) {
         contact.gap += SpeedAlong(solver, contact, contact.normal) * solver.subStep;
     }
     SolveAll(solver, false);
+    Bounce(world, solver);
     for (size_t i = 0; i < solver.contacts.size(); i++) {
-        FinishContact(world, solver, solver.contacts[i], world.contacts[i]);
+        FinishContact(solver.contacts[i], world.contacts[i]);
     }
     for (const JointConstraint2D& joint : solver.joints) {
         Rub(world, solver, joint);

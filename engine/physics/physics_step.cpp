@@ -16,6 +16,7 @@
 #include "engine/physics/planes.h"
 #include "engine/physics/props.h"
 #include "engine/physics/static_meshes.h"
+#include "engine/physics/swept_props.h"
 #include "engine/physics/world_props.h"
 #include "platform/jobs/run_in_memory.h"
 #include "platform/system/machine.h"
@@ -446,6 +447,7 @@ void RunSubStep(PhysicsWorld& world, StepWorkers& workers, std::vector<SolverCha
     StepParticles(world);
     SolveLinks(world, chains);
     RefreshProps(world);
+    HoldBackFastProps(world);
     for (Prop* prop : world.props) {
         prop->finalOrientation = prop->orientation;
         prop->displacement = prop->position - prop->stepStartPosition;

@@ -144,8 +144,10 @@ struct NearFaces {
 struct ContactPush {
     ContactKind kind = ContactKind::Prop;
     int prop = 0, other = 0; // of two props, the lower number comes first
-    Vec3 point;
-    Vec3 force; // on the prop
+    Vec3 point;              // from the middle of the prop, which may be fast
+    Vec3 force;              // on the prop
+    float partingSpeed = 0;  // that overlapping bodies got from it
+    bool taken = false;      // by a contact of the next sub-step
 };
 
 struct PhysicsWorld {

@@ -65,6 +65,14 @@ float PropReach(const Prop& prop) {
                                      Vec3Length({half[0], half[1], half[2]}));
 }
 
+float SmallestHalfSize(const Prop& prop) {
+    if (prop.shapeKind == PropShape::Sphere || !prop.boundingTree) {
+        return prop.radius;
+    }
+    const std::array<float, 3>& half = prop.boundingTree->maxExtent;
+    return *std::min_element(half.begin(), half.end());
+}
+
 float SetPropMass(Prop& prop, float mass) {
     prop.inverseMass = InverseOrZero(mass);
     prop.mass = prop.inverseMass > 0 ? mass : 0;

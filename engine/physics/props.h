@@ -18,6 +18,8 @@ void SetPropRadius(Prop& prop, float radius);
 // From the position to the farthest point that can touch something. Of a mesh's box the corners lie
 // beyond the radius, which holds the vertices.
 float PropReach(const Prop& prop);
+// Of its thinnest side, or the radius of a sphere.
+float SmallestHalfSize(const Prop& prop);
 // Returns 1 / mass. A mass that isn't positive makes the body immovable: both become 0.
 float SetPropMass(Prop& prop, float mass);
 void SetPropRestitution(Prop& prop, float restitution);

@@ -212,6 +212,23 @@ bool MeshTouchesFace(const MeshTest& test, const WorldFace& face) {
     return touches;
 }
 
+// A fast ball comes back to the surface: it would sink in, or its middle would go through.
+bool BallFellThroughFace(const MeshTest& test, const WorldFace& face, float distance) {
+    Prop& prop = test.prop;
+    const float way = Vec3Dot(prop.position - prop.stepStartPosition, face.normal);
+    const float little = 0.1f * prop.radius;
+    const Vec3 foot = prop.position - face.normal * distance;
+    if (test.mode != CollisionMode::Contacts || prop.swept || !(distance - way > 0) ||
+        !(way < -little) || !(distance < prop.radius - little) ||
+        !FaceHolds(face, foot, insideTolerance)) {
+        return false;
+    }
+    prop.swept = true;
+    prop.sweptPosition = foot + face.normal * prop.radius;
+    test.Append(test.worker.envelope, face.normal, foot);
+    return true;
+}
+
 // A thin body that falls flat is before a face at the start of a sub-step, and all behind it at the
 // end. It comes back to where its corners, with their margin, reach through the face.
 bool FellThroughFace(const MeshTest& test, const WorldFace& face, float distance) {
@@ -406,8 +423,9 @@ bool CollidePropWithStaticMesh(const PhysicsWorld& world, int prop,
         const WorldFace& face = collider.worldMesh.faces[number];
         const float distance = FaceDistance(face, test.middle);
         test.face = number;
-        if (body.shapeKind != PropShape::Sphere && body.boundingTree &&
-            FellThroughFace(test, face, distance)) {
+        if (body.shapeKind == PropShape::Sphere
+                ? BallFellThroughFace(test, face, distance)
+                : body.boundingTree && FellThroughFace(test, face, distance)) {
             touches = true;
             continue;
         }

@@ -127,6 +127,66 @@ TEST(FrameRates, ThingsLieOnThinShelves) {
     }
 }
 
+// They go farther in a sub-step than the board is thick.
+TEST(FrameRates, ThinSeesawsCarryWeights) {
+    for (const int frameRate : {5, 12, 24, 30, 60, 144}) {
+        for (const float height : {0.01f, 0.05f, 0.2f, 1.0f}) {
+            SCOPED_TRACE(testing::Message() << frameRate << ", " << height);
+            GameWorld test(frameRate);
+            Prop& board = test.Add(MakeBoxBody({}, {3, 0.06f, 0.4f}));
+            NewFixedHingeLink(test.world, {}, board, {}, {0, 0, 1});
+            for (const float x : {-1.3f, 1.3f}) {
+                test.Add(MakeBoxBody({x, -0.13f - height, 0}, {0.2f, 0.2f, 0.2f},
+                                     PropShape::TreeBox, 0.1f));
+            }
+            for (const auto& body : test.bodies) {
+                body->velocity.y = 9.81f; // as scripts let bodies fall
+            }
+            for (int i = 0; i < 3 * frameRate; i++) {
+                RunLongPhysicsStep(test.world);
+            }
+            EXPECT_NEAR(test.bodies[1]->position.y, -0.13f, 0.02f);
+            EXPECT_NEAR(test.bodies[2]->position.y, -0.13f, 0.02f);
+        }
+    }
+}
+
+// In two sub-steps each is below the ground.
+TEST(FrameRates, SmallBallsStayOnTheGround) {
+    GameWorld test(30);
+    const auto ground = MakeGround(100, 10);
+    AddStaticMeshToWorld(test.world, *ground, 0, 0.3f);
+    for (int i = 0; i < 40; i++) {
+        test.Add(MakeSphereBody({static_cast<float>(i) - 20, -5 - 0.2f * static_cast<float>(i), 3},
+                                0.1f));
+    }
+    test.RunSeconds(4);
+    for (const auto& ball : test.bodies) {
+        EXPECT_NEAR(ball->position.y, -0.1f, 0.01f);
+    }
+}
+
+TEST(FrameRates, WhatHitsWithoutABounceGoesOnTogether) {
+    for (const int frameRate : frameRates) {
+        for (const bool balls : {false, true}) {
+            for (const float speed : {0.3f, 1.0f, 5.0f}) {
+                SCOPED_TRACE(testing::Message() << frameRate << ", " << balls << ", " << speed);
+                GameWorld test(frameRate);
+                test.world.gravity = 0;
+                for (const float x : {-1.0f, 1.0f}) {
+                    test.Add(balls ? MakeSphereBody({x, 0, 0}, 0.25f)
+                                   : MakeBoxBody({x, 0, 0}, {0.5f, 0.3f, 0.3f}));
+                    test.bodies.back()->restitution = 0;
+                }
+                test.bodies[0]->velocity.x = speed;
+                test.RunSeconds(5);
+                EXPECT_NEAR(test.bodies[0]->velocity.x, speed / 2, 0.01f * speed);
+                EXPECT_NEAR(test.bodies[1]->velocity.x, speed / 2, 0.01f * speed);
+            }
+        }
+    }
+}
+
 TEST(FrameRates, PlanksFallFlat) {
     struct Case {
         const char* name;

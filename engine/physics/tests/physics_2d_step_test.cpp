@@ -90,6 +90,25 @@ TEST(Step2D, BallsBounceAlikeAtAllFrameRates) {
 }
 
 // Bodies come down on the ground and stay there, however the step is divided.
+// They meet with two corners each.
+TEST(Step2D, BoxesThatHitWithoutABounceGoOnTogether) {
+    for (const int frameRate : {30, 60, 144}) {
+        Physics2DWorld world = MakeWorld(0, 8);
+        for (const float x : {-1.0f, 1.0f}) {
+            Body2D& box = AddDynamicBody2D(world);
+            AddBox2D(box, {0.25f, 0.15f});
+            box.position.x = x;
+            box.restitution = 0;
+        }
+        world.dynamicBodies[0]->velocity.x = 1;
+        for (int i = 0; i < 4 * frameRate; i++) {
+            Process2DPhysics(world, 1 / static_cast<float>(frameRate));
+        }
+        EXPECT_NEAR(world.dynamicBodies[0]->velocity.x, 0.5f, 0.001f) << frameRate;
+        EXPECT_NEAR(world.dynamicBodies[1]->velocity.x, 0.5f, 0.001f) << frameRate;
+    }
+}
+
 TEST(Step2D, BodiesRestOnTheGround) {
     for (const int iterations : {1, 10}) {
         Physics2DWorld world = MakeWorld(9.81f, iterations);
