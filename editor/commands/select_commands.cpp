@@ -54,6 +54,10 @@ Outcome Select(Edit& edit) {
     return SelectObjects(edit, {.criterion = criterion, .fromMenu = true});
 }
 
+Outcome InvertFromMenu(Edit& edit) {
+    return InvertSelection(edit, true);
+}
+
 void SetBaseName(EditorProgram& program, const CommandCall&) {
     AskForBaseName(program);
 }
@@ -82,7 +86,7 @@ constexpr Command rows[] = {
     {15008, "Morph Impostors Referents", Needs::Nothing, Select<Criterion::MorphReferents>},
     {16049, "Added with LOD", Needs::Nothing, Select<Criterion::AddedWithLod>},
     {16050, "Referents with LOD", Needs::Nothing, Select<Criterion::ReferentsWithLod>},
-    {628, "Invert Selection", Needs::NoModule, InvertSelection},
+    {628, "Invert Selection", Needs::NoModule, InvertFromMenu},
     {15011, "Set Base Name", Needs::Nothing, SetBaseName},
     {523, "General View", Needs::NoModule, GeneralView},
 };

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "editor/state/editor_program.h"
+#include "editor/state/status_tip.h"
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/scene/scene_record.h"
 #include "engine/session/game_run.h"
@@ -82,10 +83,13 @@ void UpdateStatusTip(EditorProgram& program) {
     // The first frame may follow a long pause, which must not use the tip's time up.
     const bool isNew = std::exchange(tip.isNew, false);
     tip.statusTipCountdown -= isNew ? 1 : program.input.frameStepFactor;
-    if (tip.statusTipCountdown <= 0 || CurrentSession(program).game->gameRunActive) {
+    const bool waits = IsSentence(tip.statusTipText);
+    if ((tip.statusTipCountdown <= 0 && !waits) || CurrentSession(program).game->gameRunActive) {
         HideStatusTip(program);
     } else if (isNew && program.window != nullptr) {
-        program.window->ShowTip(tip.statusTipText, static_cast<int>(tip.statusTipCountdown));
+        constexpr int untilHidden = 0;
+        program.window->ShowTip(tip.statusTipText,
+                                waits ? untilHidden : static_cast<int>(tip.statusTipCountdown));
     }
 }
 

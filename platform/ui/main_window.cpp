@@ -96,6 +96,7 @@ MainWindowState::MainWindowState(MainWindowEvents events) : owner(std::move(even
                      [this](Qt::ApplicationState state) {
                          if (state != Qt::ApplicationActive) {
                              ReleaseKeys(keys);
+                             delete tip; // it would stay above the other program
                          }
                      });
 }

@@ -10,6 +10,7 @@
 #include "editor/state/chosen_texture.h"
 #include "engine/animation/posed_vertices.h"
 #include "engine/edit/core/instances.h"
+#include "engine/edit/core/losses.h"
 #include "engine/edit/lines/operation_lines.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object_swap.h"
@@ -32,6 +33,7 @@ constexpr KnownDifference knownDifferences[] = {
 #include "editor/commands/tests/known_differences.inc"
 };
 
+constexpr int deleteCommand = 40110;
 constexpr ObjectRef worldTarget = Sample::ball, addedTarget = Sample::instance;
 
 void GiveKeys(Object3D& mesh) {
@@ -279,7 +281,14 @@ protected:
         if (kind.name == "asleep") { // looking has woken it
             SwapObjectOut(*Scene().worldObjects[kind.target.index]);
         }
+        const Belongings had = CountBelongings(Scene());
+        program.statusTip = {};
         RunToItsEnd(command, LeaveBy::Ok);
+        const std::string losses = TellLosses(Scene(), had, Done()).tip;
+        if (command.id != deleteCommand &&
+            program.statusTip.statusTipText.find(losses) == std::string::npos) {
+            return "it doesn't say: " + losses;
+        }
         const std::string difference =
             FindDifference(before, LookAt(Scene(), id), plainBefore, plain);
         if (!difference.empty()) {

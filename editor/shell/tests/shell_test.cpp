@@ -40,6 +40,7 @@
 #include "engine/session/game_run.h"
 #include "engine/shapes/primitives.h"
 #include "platform/ui/application.h"
+#include "platform/ui/main_window.h"
 
 namespace {
 
@@ -726,6 +727,22 @@ TEST_F(Shell, WhatLiesOverTheViewMakesWayForAnother) {
     Frame();
     EXPECT_FALSE(program.layout.textureStripShown) << "the editor of effects has its place";
     Type({Key::F1 + 3});
+}
+
+TEST_F(Shell, SentencesAtThePointerWaitForTheNextKey) {
+    MainWindow window({});
+    window.Show();
+    program.window = &window;
+    for (const bool isSentence : {false, true}) {
+        ShowStatusText(program, isSentence ? "MERGE. Gone: links." : "MERGE");
+        for (int frame = 0; frame < 3 * statusTipFrames; frame++) {
+            UpdateStatusTip(program);
+        }
+        EXPECT_EQ(window.TipShown(), isSentence);
+        SendKey(Key::LeftShift, true);
+        EXPECT_FALSE(window.TipShown());
+    }
+    program.window = nullptr;
 }
 
 TEST_F(Shell, GamesSayThatTheyEndWithTheirKeys) {

@@ -2,6 +2,7 @@
 
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/instances.h"
+#include "engine/edit/core/losses.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/mesh/face_tags.h"
@@ -93,6 +94,7 @@ Outcome ReplaceByBankGrid(Edit& edit) {
     }
 
     const Vec3 place = GetPrimitivePlacementPoint(edit);
+    const Belongings before = CountBelongings(scene);
     DeleteCurrentWorldObject(scene);
     ClearObjectMarks(scene);
     for (int i = -countX; i <= countX; i++) {
@@ -111,5 +113,5 @@ Outcome ReplaceByBankGrid(Edit& edit) {
         }
     }
     scene.orbitAngles.distance = newObjectOrbitDistance;
-    return Done();
+    return TellLosses(scene, before, Done());
 }

@@ -117,6 +117,10 @@ Outcome Convert(Edit& edit, const KeywordCall& call) {
     return ConvertToAdded(edit, call.level == 1, call.Has(menuWord));
 }
 
+Outcome Invert(Edit& edit, const KeywordCall& call) {
+    return InvertSelection(edit, call.Has(menuWord));
+}
+
 Outcome Link(Edit& edit, const KeywordCall& call) {
     const KeywordCall numbers = call.Numbers();
     return LinkAddedObjects(edit, {numbers.Int(0), numbers.Int(1), numbers.Point(2)});
@@ -200,7 +204,7 @@ constexpr Keyword rows[] = {
     {"SELECTADDEDBYSCRIPTLESS", Select<Criterion::AddedByScriptLess>, 1},
     {"SELECTADDEDWITHOUTSCRIPT", Select<Criterion::AddedWithoutScript>},
     {"SELECTADDEDBASE", SelectBaseFromImpostor},
-    {"INVSELECTION", InvertSelection},
+    {"INVSELECTION", Invert},
     {"SELECTED", SelectNumber},
     {"WOS", ToggleMark},
     {"XCHG", ExchangeObjects},

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "engine/edit/core/instances.h"
+#include "engine/edit/core/losses.h"
 #include "engine/edit/core/stored_objects.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/coplanar_faces.h"
@@ -132,10 +133,8 @@ std::vector<Mesh> PartsOf(const Object3D& whole, PartNumbering number) {
     // One more than a table holds is enough to refuse.
     for (int tag = 1; tag < end && tag <= maximumSceneObjects + 1; tag++) {
         if (!facesOf[tag].empty()) {
-            Mesh part = MakePart(*copy, facesOf[tag], newNumbers);
-            CopyObjectHeader(*part, whole);
-            ResetFaceMarks(*part);
-            parts.push_back(std::move(part));
+            parts.push_back(MakePart(*copy, facesOf[tag], newNumbers));
+            ResetFaceMarks(*parts.back());
         }
     }
     return parts;
@@ -200,48 +199,64 @@ int NumberQuarters(Object3D& mesh) {
     return quarters + 1;
 }
 
-// None is an instance. Objects without faces stay as they are. The parts keep their names unless
-// they get one.
+struct PartOptions {
+    PartNumbering number;
+    const char* name = nullptr;          // null: that of the whole
+    std::optional<int> addedStatus = {}; // of parts of added objects; nothing: the same
+    std::string_view tip = {};
+};
+
+// What has a single part stays as it is, with all that belongs to it; links and keyframes of others
+// go. The parts and what stays are marked.
 Outcome ReplaceByParts(SceneRecord& scene, const std::vector<ObjectRef>& objects,
-                       PartNumbering number, const char* name) {
+                       const PartOptions& options) {
     struct Part {
         Mesh mesh;
         ObjectBelongings belongings;
     };
     const bool added = scene.editTargetAdded;
     std::vector<ObjectRef> replaced;
+    std::vector<ObjectId> staying;
     std::vector<Part> parts;
     for (const ObjectRef object : objects) {
-        for (Mesh& mesh : PartsOf(ObjectOf(scene, object), number)) {
-            parts.push_back({std::move(mesh), CopyBelongings(scene, object)});
-        }
-        if (!ObjectOf(scene, object).faces.empty()) {
+        std::vector<Mesh> meshes = PartsOf(MeshOf(scene, object), options.number);
+        if (meshes.size() == 1) {
+            staying.push_back(StateOf(scene, object).id);
+        } else if (!meshes.empty()) {
+            // Others find a source by its name, which no part must have.
+            KeepShownShape(scene, object);
             replaced.push_back(object);
+            for (Mesh& mesh : meshes) {
+                CopyObjectHeader(*mesh, ObjectOf(scene, object));
+                parts.push_back({std::move(mesh), CopyBelongings(scene, object)});
+            }
         }
     }
-    if (parts.empty()) {
+    if (parts.empty() && staying.empty()) {
         return NothingToDo();
     }
     if (TableSize(scene, added) - std::ssize(replaced) + std::ssize(parts) > maximumSceneObjects) {
         return TooManyObjects(added);
     }
 
+    const Belongings before = CountBelongings(scene);
     DeleteObjects(scene, replaced);
     ClearObjectMarks(scene);
+    for (const ObjectId id : staying) {
+        StateOf(scene, *FindObjectById(scene, id)).selected = true;
+    }
     for (Part& part : parts) {
-        part.mesh->name = name != nullptr ? name : part.mesh->name;
+        if (options.name != nullptr) {
+            part.mesh->name = options.name;
+        }
+        if (added && options.addedStatus) {
+            part.mesh->status = *options.addedStatus;
+        }
         const ObjectRef object = *AddNewObject(scene, added, std::move(part.mesh));
         StateOf(scene, object).selected = true;
         GiveBelongings(scene, object, std::move(part.belongings));
     }
-    return Done();
-}
-
-// Of objects that fall into parts. Others find a source by its name, which no part must have.
-void KeepShownShapes(SceneRecord& scene, const std::vector<ObjectRef>& objects) {
-    for (const ObjectRef object : objects) {
-        KeepShownShape(scene, object);
-    }
+    return TellLosses(scene, before, Done(options.tip));
 }
 
 struct PushedObject {
@@ -332,38 +347,28 @@ Outcome DetachLeaves(Edit& edit) {
 }
 
 Outcome DetachAllClose(Edit& edit) {
-    const std::vector<ObjectRef> targets = SingleTarget(edit.scene);
-    KeepShownShapes(edit.scene, targets);
-    return ReplaceByParts(edit.scene, targets, NumberCloseParts, "DETACH");
+    return ReplaceByParts(edit.scene, SingleTarget(edit.scene), {NumberCloseParts, "DETACH"});
 }
 
 Outcome SplitIntoQuarters(Edit& edit) {
     const std::vector<ObjectRef> targets = Targets(edit.scene);
-    KeepShownShapes(edit.scene, targets);
     for (const ObjectRef object : targets) {
+        KeepShownShape(edit.scene, object); // an instance has no pivot to move
         if (const auto centre = CommonCentre(edit.scene, {object}, Centre::Box)) {
             MovePivot(edit, object, {*centre, {}});
         }
     }
-    Outcome outcome = ReplaceByParts(edit.scene, targets, NumberQuarters, nullptr);
+    Outcome outcome = ReplaceByParts(edit.scene, targets, {NumberQuarters});
     edit.scene.multiSelectMode |= IsDone(outcome);
     return outcome;
 }
 
 Outcome DissociateObjectToElements(Edit& edit) {
-    const std::vector<ObjectRef> targets = Targets(edit.scene);
-    KeepShownShapes(edit.scene, targets);
-    Outcome outcome = ReplaceByParts(edit.scene, targets, TagConnectedPartsWelded, "ELEMENTS");
-    if (!IsDone(outcome)) {
-        return outcome;
-    }
-    for (const ObjectRef part : MarkedObjects(edit.scene)) {
-        if (part.added) {
-            ObjectOf(edit.scene, part).status = fixedStatus;
-        }
-    }
-    edit.scene.multiSelectMode = true;
-    return Done("DISSOCIATE ELEMENTS");
+    Outcome outcome =
+        ReplaceByParts(edit.scene, Targets(edit.scene),
+                       {TagConnectedPartsWelded, "ELEMENTS", fixedStatus, "DISSOCIATE ELEMENTS"});
+    edit.scene.multiSelectMode |= IsDone(outcome);
+    return outcome;
 }
 
 Outcome DissociateCoplanars(Edit& edit) {

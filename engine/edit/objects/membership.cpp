@@ -5,6 +5,7 @@
 
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/instances.h"
+#include "engine/edit/core/losses.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/objects/naming.h"
 #include "engine/edit/objects/vertex_motion.h"
@@ -65,6 +66,7 @@ Outcome ConvertToWorld(Edit& edit) {
         return TooManyObjects(false);
     }
 
+    const Belongings before = CountBelongings(scene);
     // As long as they know their sources.
     const std::set<ObjectId> leaving(ids.begin(), ids.end());
     for (int i = 0; i < AddedObjectCount(scene); i++) {
@@ -91,7 +93,9 @@ Outcome ConvertToWorld(Edit& edit) {
     scene.editTargetAdded = false;
     scene.selectedObjectIndex.fill(WorldObjectCount(scene) - 1);
     JournalLine(edit, "CONVERT TO WORLD");
-    return Done(scene.multiSelectMode ? "CONVERT TO WORLD SELECTION" : "CONVERT TO WORLD");
+    return TellLosses(
+        scene, before,
+        Done(scene.multiSelectMode ? "CONVERT TO WORLD SELECTION" : "CONVERT TO WORLD"));
 }
 
 Outcome ConvertToAdded(Edit& edit, bool toFirst, bool fromMenu) {
@@ -111,6 +115,7 @@ Outcome ConvertToAdded(Edit& edit, bool toFirst, bool fromMenu) {
     }
     const ObjectRef current = {false, scene.selectedObjectIndex[0]};
     const ObjectId currentId = ObjectExists(scene, current) ? StateOf(scene, current).id : 0;
+    const Belongings before = CountBelongings(scene);
 
     ResetLightmapsAndBsp(scene);
     ParseAllNameTags(scene); // instances have just forgotten their sources
@@ -143,8 +148,9 @@ Outcome ConvertToAdded(Edit& edit, bool toFirst, bool fromMenu) {
     scene.selectedObjectIndex = toFirst ? std::array{0, 0} : selected;
     JournalLine(edit, "CONVERT TO ADDED" + WordIf(toFirst, "FIRST") +
                           WordIf(areMany && fromMenu, menuWord));
-    return Done(std::string("CONVERT TO ADDED") + (areMany ? " SELECTION" : "") +
-                (toFirst ? " FIRST" : ""));
+    return TellLosses(scene, before,
+                      Done(std::string("CONVERT TO ADDED") + (areMany ? " SELECTION" : "") +
+                           (toFirst ? " FIRST" : "")));
 }
 
 Outcome SetToScene(Edit& edit) {

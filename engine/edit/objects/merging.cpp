@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "engine/animation/keyframe_commands.h"
 #include "engine/edit/core/instances.h"
+#include "engine/edit/core/losses.h"
 #include "engine/edit/core/posed_copies.h"
 #include "engine/edit/objects/naming.h"
 #include "engine/edit/objects/object_motion.h"
@@ -98,42 +98,9 @@ CommonLook FindCommonLook(const SceneRecord& scene, const std::vector<ObjectRef>
     return look;
 }
 
-// What the objects have and one that is made of their shapes won't. Empty: nothing.
-std::string FindLosses(SceneRecord& scene, const std::vector<ObjectRef>& objects) {
-    const auto isLinked = [&](ObjectRef object) {
-        return object.added && std::ranges::any_of(scene.addedLinks, [&](const ObjectLink& link) {
-                   return link.parent == object.index || link.child == object.index;
-               });
-    };
-    const auto isAnimated = [&](ObjectRef object) {
-        return IsAnimated(scene.keyframeTrack, object.added, object.index);
-    };
-    const auto hasBones = [&](ObjectRef object) { return IsFigure(scene, object); };
-    const auto hasText = [&](ObjectRef object) { // that of an instance names its source
-        return !IsInstance(scene, object) && !ObjectOf(scene, object).objectText.empty();
-    };
-    std::string losses;
-    const auto add = [&](std::string_view name, const auto& has) {
-        if (std::ranges::any_of(objects, has)) {
-            losses += (losses.empty() ? "Gone with the parts: " : ", ") + std::string(name);
-        }
-    };
-    add("keyframes", isAnimated);
-    add("links", isLinked);
-    add("bones", hasBones);
-    add("texts", hasText);
-    return losses;
-}
-
-Outcome Merged(const std::string& losses) {
-    return Done(losses.empty() ? "MERGE" : "MERGE. " + losses);
-}
-
-// Returns their losses.
-std::string ReplaceByJoined(Edit& edit, const std::vector<ObjectRef>& objects, int status,
-                            std::string_view name, decltype(CenterObjectOnBounds)& center) {
+void ReplaceByJoined(Edit& edit, const std::vector<ObjectRef>& objects, int status,
+                     std::string_view name, decltype(CenterObjectOnBounds)& center) {
     SceneRecord& scene = edit.scene;
-    std::string losses = FindLosses(scene, objects);
     const bool added = objects.front().added;
     const Vec3 point = PointNear(ObjectOf(scene, objects.front()));
     std::vector<Mesh> shapes;
@@ -168,7 +135,6 @@ std::string ReplaceByJoined(Edit& edit, const std::vector<ObjectRef>& objects, i
     GiveBelongings(scene, *AddNewObject(scene, added, std::move(merged)),
                    std::move(look.belongings));
     KeepSourcesOfInstances(scene); // the new one may have the name of a source
-    return losses;
 }
 
 // The figure takes the others into its mesh, and keeps its place and its bones.
@@ -177,7 +143,6 @@ Outcome MergeIntoFigure(Edit& edit, ObjectRef figure, std::vector<ObjectRef> oth
         return NothingToDo();
     }
     SceneRecord& scene = edit.scene;
-    const std::string losses = FindLosses(scene, others);
     const Object3D& body = ObjectOf(scene, figure);
     Mesh merged = CopyWholeObject(body);
     const Vec3 point = PointNear(body);
@@ -209,7 +174,7 @@ Outcome MergeIntoFigure(Edit& edit, ObjectRef figure, std::vector<ObjectRef> oth
     MakeCurrent(scene, *result);
     ParseAllNameTags(scene);
     JournalLine(edit, "MERGE");
-    return Merged(losses);
+    return Done("MERGE");
 }
 
 } // namespace
@@ -228,18 +193,18 @@ Outcome MergeObjects(Edit& edit, bool added) {
     if (objects.empty() || scene.editTargetAdded != added) {
         return NothingToDo();
     }
+    const Belongings before = CountBelongings(scene);
     const auto isFigure = [&](ObjectRef object) { return SkeletonOf(scene, object) != nullptr; };
     if (std::ranges::count_if(objects, isFigure) == 1) {
         const auto found = std::ranges::find_if(objects, isFigure);
         const ObjectRef figure = *found;
         objects.erase(found);
-        return MergeIntoFigure(edit, figure, std::move(objects));
+        return TellLosses(scene, before, MergeIntoFigure(edit, figure, std::move(objects)));
     }
-    const std::string losses =
-        ReplaceByJoined(edit, objects, added ? exteriorStatus : CommonStatus(scene, objects),
-                        "MERGED", CenterObjectOnCentroid);
+    ReplaceByJoined(edit, objects, added ? exteriorStatus : CommonStatus(scene, objects), "MERGED",
+                    CenterObjectOnCentroid);
     JournalLine(edit, added ? "MERGEADDED" : "MERGE");
-    return Merged(losses);
+    return TellLosses(scene, before, Done("MERGE"));
 }
 
 Outcome MergeWorldObjects(Edit& edit) {
@@ -255,7 +220,9 @@ Outcome JoinToRoom(Edit& edit) {
     if (edit.scene.editTargetAdded || objects.empty()) {
         return NothingToDo();
     }
-    return Done(ReplaceByJoined(edit, objects, roomStatus, "OBJ", CenterObjectOnBounds));
+    const Belongings before = CountBelongings(edit.scene);
+    ReplaceByJoined(edit, objects, roomStatus, "OBJ", CenterObjectOnBounds);
+    return TellLosses(edit.scene, before, Done());
 }
 
 Outcome InterpolateObjects(Edit& edit) {

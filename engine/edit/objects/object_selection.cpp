@@ -175,13 +175,21 @@ Outcome SelectLinkedInstances(Edit& edit) {
     return Done();
 }
 
-Outcome InvertSelection(Edit& edit) {
-    for (const ObjectRef object : AllObjects(edit.scene, edit.scene.editTargetAdded)) {
-        bool& selected = StateOf(edit.scene, object).selected;
+Outcome InvertSelection(Edit& edit, bool fromMenu) {
+    SceneRecord& scene = edit.scene;
+    const bool isSingle = fromMenu && !scene.multiSelectMode;
+    if (isSingle) {
+        ClearObjectMarks(scene);
+        for (const ObjectRef object : CurrentTarget(scene)) {
+            StateOf(scene, object).selected = true;
+        }
+    }
+    for (const ObjectRef object : AllObjects(scene, scene.editTargetAdded)) {
+        bool& selected = StateOf(scene, object).selected;
         selected = !selected;
     }
-    edit.scene.multiSelectMode = true;
-    JournalLine(edit, "INVSELECTION");
+    scene.multiSelectMode = true;
+    JournalLine(edit, "INVSELECTION" + WordIf(isSingle, menuWord));
     return Done();
 }
 

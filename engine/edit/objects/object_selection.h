@@ -39,7 +39,8 @@ Outcome SelectRelativeImpostors(Edit& edit);
 // The instances of the targets join them.
 Outcome SelectLinkedInstances(Edit& edit);
 
-Outcome InvertSelection(Edit& edit);
+// From the menu, a single current object is what was selected. The plain line looks at marks alone.
+Outcome InvertSelection(Edit& edit, bool fromMenu);
 Outcome ToggleObjectMark(Edit& edit, int index);
 // The current object becomes the second one.
 Outcome SelectObjectByNumber(Edit& edit, int index);

@@ -4,6 +4,7 @@
 #include <array>
 #include <iterator>
 
+#include "engine/edit/core/losses.h"
 #include "engine/edit/core/posed_copies.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
@@ -182,6 +183,7 @@ Outcome PlacePieces(Edit& edit, BreakWork& work) {
     if (WorldObjectCount(scene) - brokenCount + pieceCount > maximumSceneObjects) {
         return TooManyObjects(false);
     }
+    const Belongings before = CountBelongings(scene);
     if (!scene.multiSelectMode) {
         ClearObjectMarks(scene);
     }
@@ -208,7 +210,8 @@ Outcome PlacePieces(Edit& edit, BreakWork& work) {
         }
     }
     scene.multiSelectMode = true;
-    return Done(work.objects.size() > 1 ? "BREAKING OBJECTS" : "BREAKING OBJECT");
+    return TellLosses(scene, before,
+                      Done(work.objects.size() > 1 ? "BREAKING OBJECTS" : "BREAKING OBJECT"));
 }
 
 Outcome BreakEach(Edit& edit, const std::vector<ObjectRef>& objects, const Object3D* surface,

@@ -9,6 +9,7 @@
 
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/instances.h"
+#include "engine/edit/core/losses.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/edit/objects/object_motion.h"
@@ -108,6 +109,7 @@ public:
                              ? GetPrimitivePlacementPoint(edit)
                              : PlaceOf(ObjectOf(edit.scene, *CurrentObject(edit.scene))).position;
             }
+            const Belongings before = CountBelongings(edit.scene);
             if (!isFromBank) {
                 (edit.scene.editTargetAdded ? DeleteCurrentAddedObject
                                             : DeleteCurrentWorldObject)(edit.scene);
@@ -120,7 +122,7 @@ public:
             }
             edit.scene.orbitAngles.distance = newObjectOrbitDistance;
             edit.bench.metaballsDirty |= IsBall(*all.source);
-            return Done();
+            return TellLosses(edit.scene, before, Done());
         };
         return Later("Copies...", Copies{std::move(source), std::move(planned), {}}, make, place);
     }

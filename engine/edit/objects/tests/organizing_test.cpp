@@ -12,6 +12,7 @@
 #include "engine/edit/objects/merging.h"
 #include "engine/edit/objects/object_kinds.h"
 #include "engine/edit/objects/object_motion.h"
+#include "engine/edit/objects/object_selection.h"
 #include "engine/edit/objects/pivots.h"
 #include "engine/edit/objects/scene_scaling.h"
 #include "engine/edit/objects/script_lines.h"
@@ -19,6 +20,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_bounds.h"
+#include "engine/mesh/object_merge.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
 
@@ -255,7 +257,46 @@ TEST_F(Organizing, AFigureKeepsItsBonesWhenItTakesInObjects) {
 TEST_F(Organizing, MergingTellsWhatGoes) {
     scene.keyframeTrack.addedObjects[Sample::flag.index].keys[1].position.x += 1;
     Mark({Sample::crate, Sample::flag});
-    EXPECT_EQ(MergeAddedObjects(edit).tip, "MERGE. Gone with the parts: keyframes, links");
+    EXPECT_EQ(MergeAddedObjects(edit).tip, "MERGE. Gone: keyframes, links.");
+}
+
+TEST_F(Organizing, DividingKeepsWhatIsOnePart) {
+    const ObjectId crate = StateOf(scene, Sample::crate).id;
+    const size_t linkCount = scene.addedLinks.size();
+    for (const auto& divide : {DetachAllClose, DissociateObjectToElements}) {
+        scene.multiSelectMode = false;
+        MakeCurrent(scene, FindObjectById(scene, crate).value());
+        ASSERT_TRUE(IsDone(divide(edit)));
+        EXPECT_TRUE(FindObjectById(scene, crate));
+        EXPECT_EQ(scene.addedLinks.size(), linkCount);
+    }
+    scene.multiSelectMode = false;
+    Object3D& mesh = Mesh(*CurrentObject(scene));
+    const std::unique_ptr<Object3D> second = DuplicateObject3D(mesh);
+    for (ObjectVertex& vertex : second->vertices) {
+        vertex.x += 100;
+    }
+    MergeObjectInto(mesh, second.get());
+    EXPECT_EQ(DetachAllClose(edit).tip, "Gone: links.");
+    EXPECT_FALSE(FindObjectById(scene, crate));
+}
+
+TEST_F(Organizing, ConvertingTellsWhatGoes) {
+    MakeCurrent(scene, Sample::figure);
+    EXPECT_EQ(ConvertToAdded(edit, false).tip, "CONVERT TO ADDED. Gone: bones, poses.");
+    MakeCurrent(scene, Sample::crate);
+    EXPECT_EQ(ConvertToWorld(edit).tip, "CONVERT TO WORLD. Gone: links.");
+}
+
+TEST_F(Organizing, TheInverseOfOneObjectIsAllOthers) {
+    MakeCurrent(scene, Sample::block);
+    const size_t count = AllObjects(scene, false).size();
+    ASSERT_TRUE(IsDone(InvertSelection(edit, true)));
+    EXPECT_EQ(Targets(scene).size(), count - 1);
+    EXPECT_FALSE(StateOf(scene, Sample::block).selected);
+    ASSERT_TRUE(IsDone(InvertSelection(edit, true)));
+    EXPECT_THAT(Targets(scene), ElementsAre(Sample::block));
+    EXPECT_THAT(journal, ElementsAre("INVSELECTION MENU", "INVSELECTION"));
 }
 
 TEST_F(Organizing, MergedObjectsStayWhereTheyWere) {

@@ -1,0 +1,57 @@
+#include "engine/edit/core/losses.h"
+
+#include <algorithm>
+
+#include "engine/animation/keyframe_commands.h"
+#include "engine/edit/core/instances.h"
+#include "engine/edit/core/targets.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_record.h"
+#include "platform/basics/joined_text.h"
+
+Belongings CountBelongings(const SceneRecord& scene) {
+    Belongings all;
+    all.links = static_cast<int>(scene.addedLinks.size() + scene.worldLinks.size());
+    for (const bool added : {false, true}) {
+        for (const ObjectRef object : AllObjects(scene, added)) {
+            const bool hasText = !ObjectOf(scene, object).objectText.empty();
+            all.texts += hasText && !IsInstance(scene, object); // else it names the source
+            all.keyframes += IsAnimated(scene.keyframeTrack, added, object.index);
+        }
+    }
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        const Skeleton* skeleton = scene.worldSkeletons[i].get();
+        all.bones += skeleton != nullptr || scene.worldStates[i].boneList != nullptr;
+        if (skeleton != nullptr) {
+            const auto isStored = [](const auto& pose) { return !pose.empty(); };
+            all.poses += static_cast<int>(std::ranges::count_if(skeleton->keys, isStored));
+        }
+    }
+    return all;
+}
+
+Outcome TellLosses(const SceneRecord& scene, const Belongings& before, Outcome outcome) {
+    struct Kind {
+        std::string_view name;
+        int Belongings::*count;
+    };
+    constexpr Kind kinds[] = {{"keyframes", &Belongings::keyframes},
+                              {"links", &Belongings::links},
+                              {"bones", &Belongings::bones},
+                              {"poses", &Belongings::poses},
+                              {"texts", &Belongings::texts}};
+    if (!IsDone(outcome)) {
+        return outcome;
+    }
+    const Belongings after = CountBelongings(scene);
+    std::string losses;
+    for (const Kind& kind : kinds) {
+        if (after.*kind.count < before.*kind.count) {
+            losses += Joined(losses.empty() ? "Gone: " : ", ", kind.name);
+        }
+    }
+    if (!losses.empty()) {
+        outcome.tip += Joined(outcome.tip.empty() ? "" : ". ", losses, ".");
+    }
+    return outcome;
+}
