@@ -8,6 +8,7 @@
 #include "editor/state/editor_program.h"
 #include "editor/state/window_title.h"
 #include "engine/edit/core/instances.h"
+#include "engine/edit/core/losses.h"
 #include "engine/edit/core/placement_repair.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/transforming.h"
@@ -28,6 +29,7 @@ struct StartedEdit {
     Operation operation;
     EditOptions options;
     std::vector<int> answers = {};
+    std::vector<ObjectId> keyedObjects = {}; // before it
 };
 
 struct LongEdit {
@@ -151,6 +153,7 @@ void Continue(EditorProgram& program, StartedEdit started, Outcome outcome) {
                 outcome = Refused(instanceMessage);
                 break;
             }
+            TellLostKeys(CurrentScene(program), started.keyedObjects, outcome);
             if (RepairNanPlacements(CurrentScene(program)) > 0) {
                 ShowMessageText(
                     program,
@@ -173,6 +176,7 @@ void Attempt(EditorProgram& program, StartedEdit started) {
         RevokeStepOfPress(program);
     }
     RecordCommandStep(program, started.id);
+    started.keyedObjects = FindKeyedObjects(CurrentScene(program));
     Edit edit = CurrentEdit(program);
     edit.answers = started.answers;
     Outcome outcome = RunOperation(started.operation, edit);

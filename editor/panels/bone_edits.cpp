@@ -5,6 +5,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/panels/panel_parts.h"
 #include "editor/viewport/view_state.h"
+#include "engine/edit/core/losses.h"
 #include "engine/edit/core/targets.h"
 #include "engine/scene/scene_record.h"
 
@@ -50,6 +51,11 @@ int ParentOf(const Skeleton& skeleton, int bone) {
     return parent;
 }
 
+bool HasPoses(const Skeleton* tree) {
+    return tree != nullptr &&
+           std::ranges::any_of(tree->keys, [](const auto& pose) { return !pose.empty(); });
+}
+
 } // namespace
 
 BonePress ReadBonePress(EditorProgram& program, int level) {
@@ -88,6 +94,7 @@ void ChangeFigure(EditorProgram& program, int level,
             return withSeveral == WithSeveral::Refused ? NothingToDo() : Cancelled();
         }
         const ObjectRef figure = *CurrentObject(scene);
+        const bool hadPoses = HasPoses(scene.worldSkeletons[*object].get());
         Outcome outcome =
             change({edit, figure, ObjectOf(scene, figure), scene.worldSkeletons[*object],
                     scene.worldStates[*object].boneList, press});
@@ -99,6 +106,10 @@ void ChangeFigure(EditorProgram& program, int level,
             if (Skeleton* tree = scene.worldSkeletons[now->index].get(); tree && IsDone(outcome)) {
                 tree->poseCursor = -1;
             }
+        }
+        const std::optional<int> left = EditedWorldObject(scene);
+        if (IsDone(outcome) && hadPoses && !(left && HasPoses(scene.worldSkeletons[*left].get()))) {
+            AddLosses(outcome, "poses");
         }
         return outcome;
     });

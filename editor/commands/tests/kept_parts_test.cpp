@@ -281,7 +281,8 @@ protected:
         if (kind.name == "asleep") { // looking has woken it
             SwapObjectOut(*Scene().worldObjects[kind.target.index]);
         }
-        const Belongings had = CountBelongings(Scene());
+        Belongings had = CountBelongings(Scene());
+        had.vertexKeys = 0; // they are compared below, and welding leaves fewer vertices
         program.statusTip = {};
         RunToItsEnd(command, LeaveBy::Ok);
         const std::string losses = TellLosses(Scene(), had, Done()).tip;

@@ -6,6 +6,7 @@
 #include "engine/edit/core/instances.h"
 #include "engine/edit/core/targets.h"
 #include "engine/mesh/object3d.h"
+#include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
 #include "platform/basics/joined_text.h"
 
@@ -17,6 +18,9 @@ Belongings CountBelongings(const SceneRecord& scene) {
             const bool hasText = !ObjectOf(scene, object).objectText.empty();
             all.texts += hasText && !IsInstance(scene, object); // else it names the source
             all.keyframes += IsAnimated(scene.keyframeTrack, added, object.index);
+            for (const VertexKey& key : ObjectOf(scene, object).keys) {
+                all.vertexKeys += key.vertices.size();
+            }
         }
     }
     for (int i = 0; i < WorldObjectCount(scene); i++) {
@@ -28,6 +32,10 @@ Belongings CountBelongings(const SceneRecord& scene) {
         }
     }
     return all;
+}
+
+void AddLosses(Outcome& outcome, std::string_view losses) {
+    outcome.tip += Joined(outcome.tip.empty() ? "" : ". ", "Gone: ", losses, ".");
 }
 
 Outcome TellLosses(const SceneRecord& scene, const Belongings& before, Outcome outcome) {
@@ -45,13 +53,42 @@ Outcome TellLosses(const SceneRecord& scene, const Belongings& before, Outcome o
     }
     const Belongings after = CountBelongings(scene);
     std::string losses;
+    const auto add = [&](std::string_view name) {
+        losses += Joined(losses.empty() ? "" : ", ", name);
+    };
     for (const Kind& kind : kinds) {
         if (after.*kind.count < before.*kind.count) {
-            losses += Joined(losses.empty() ? "Gone: " : ", ", kind.name);
+            add(kind.name);
         }
     }
+    if (after.vertexKeys < before.vertexKeys) {
+        add("vertex keys");
+    }
     if (!losses.empty()) {
-        outcome.tip += Joined(outcome.tip.empty() ? "" : ". ", losses, ".");
+        AddLosses(outcome, losses);
     }
     return outcome;
+}
+
+std::vector<ObjectId> FindKeyedObjects(const SceneRecord& scene) {
+    std::vector<ObjectId> keyed;
+    for (const bool added : {false, true}) {
+        for (const ObjectRef object : AllObjects(scene, added)) {
+            if (!ObjectOf(scene, object).keys.empty()) {
+                keyed.push_back(StateOf(scene, object).id);
+            }
+        }
+    }
+    std::ranges::sort(keyed);
+    return keyed;
+}
+
+void TellLostKeys(const SceneRecord& scene, const std::vector<ObjectId>& keyed, Outcome& outcome) {
+    const std::vector<ObjectId> still = FindKeyedObjects(scene);
+    const auto hasLostThem = [&](ObjectId id) {
+        return !std::ranges::binary_search(still, id) && FindObjectById(scene, id);
+    };
+    if (std::ranges::any_of(keyed, hasLostThem)) {
+        AddLosses(outcome, "vertex keys");
+    }
 }

@@ -8,6 +8,7 @@
 //     return TellLosses(scene, before, Done("MERGE"));
 
 #include "engine/edit/core/outcome.h"
+#include "engine/scene/object_ref.h"
 
 struct SceneRecord;
 
@@ -17,10 +18,19 @@ struct Belongings {
     int bones = 0; // objects that have some
     int poses = 0; // stored ones
     int texts = 0;
+    size_t vertexKeys = 0; // vertices in all of them, which merged objects have together
 };
 
 // Of all objects in the scene.
 Belongings CountBelongings(const SceneRecord& scene);
 
-// Adds to the tip of a Done outcome what has become less: "MERGE. Gone: keyframes, links."
+// "MERGE" becomes "MERGE. Gone: keyframes, links."
+void AddLosses(Outcome& outcome, std::string_view losses);
+
+// Adds to a Done outcome what has become less.
 Outcome TellLosses(const SceneRecord& scene, const Belongings& before, Outcome outcome);
+
+// Many operations give objects another mesh, which has no vertex keys. Whoever runs them asks for
+// the objects that have some, and tells if one of these has stayed without.
+std::vector<ObjectId> FindKeyedObjects(const SceneRecord& scene); // in rising order
+void TellLostKeys(const SceneRecord& scene, const std::vector<ObjectId>& keyed, Outcome& outcome);

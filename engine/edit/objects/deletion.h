@@ -15,7 +15,8 @@ Outcome DeleteSelection(Edit& edit, const DeleteOptions& options);
 // The current plant's meshes become world objects.
 Outcome DetachLeaves(Edit& edit);
 
-// An object for each connected part of the current one. The parts are marked.
+// An object for each connected part of the current one. The parts are marked. What is in one piece
+// stays as it is, here and below.
 Outcome DetachAllClose(Edit& edit);
 // The same for all targets, and the parts are the multiple selection.
 Outcome DissociateObjectToElements(Edit& edit);
