@@ -256,7 +256,7 @@ Outcome ReplaceByParts(SceneRecord& scene, const std::vector<ObjectRef>& objects
         StateOf(scene, object).selected = true;
         GiveBelongings(scene, object, std::move(part.belongings));
     }
-    return TellLosses(scene, before, Done(options.tip));
+    return TellLosses(scene, before, Done(parts.empty() ? "NOTHING TO DIVIDE" : options.tip));
 }
 
 struct PushedObject {

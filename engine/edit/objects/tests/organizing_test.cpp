@@ -266,7 +266,7 @@ TEST_F(Organizing, DividingKeepsWhatIsOnePart) {
     for (const auto& divide : {DetachAllClose, DissociateObjectToElements}) {
         scene.multiSelectMode = false;
         MakeCurrent(scene, FindObjectById(scene, crate).value());
-        ASSERT_TRUE(IsDone(divide(edit)));
+        EXPECT_EQ(divide(edit).tip, "NOTHING TO DIVIDE");
         EXPECT_TRUE(FindObjectById(scene, crate));
         EXPECT_EQ(scene.addedLinks.size(), linkCount);
     }
