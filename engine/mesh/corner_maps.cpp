@@ -15,16 +15,65 @@ bool IsSameMap(const ObjectVertex& vertex, Vec2 map) {
     return !(Vec2Dot(apart, apart) > TINY_EPSILON * TINY_EPSILON);
 }
 
+std::array<Vec2, 3> MapsOfVertices(const Object3D& object, const ObjectFace& face) {
+    const auto mapOf = [&](int vertex) {
+        return Vec2{object.vertices[vertex].u, object.vertices[vertex].v};
+    };
+    return {mapOf(face.n0), mapOf(face.n1), mapOf(face.n2)};
+}
+
+// mapsOf(face) gives the coordinates of the face with this number.
+template <typename MapsOf>
+void ShareVertices(Object3D& object, MapsOf mapsOf) {
+    assert(IsSoundMesh(object));
+    std::vector<bool> hasMap(object.vertices.size());
+    std::vector<int> nextCopy(object.vertices.size(), -1); // of the same vertex, with another map
+    for (int i = 0; i < FaceCount(object); i++) {
+        const std::array<Vec2, 3>& maps = mapsOf(i);
+        for (int corner = 0; corner < 3; corner++) {
+            int& number = Corner(object.faces[i], corner);
+            while (hasMap[number] && !IsSameMap(object.vertices[number], maps[corner])) {
+                if (nextCopy[number] < 0) {
+                    const int copy = AppendVertexCopy(object, number);
+                    nextCopy[number] = copy;
+                    nextCopy.push_back(-1);
+                    hasMap.push_back(false);
+                }
+                number = nextCopy[number];
+            }
+            hasMap[number] = true;
+            object.vertices[number].u = maps[corner].x;
+            object.vertices[number].v = maps[corner].y;
+        }
+    }
+    object.sortWindow = -1;
+    object.hasNeighbours = false;
+}
+
 } // namespace
 
 void CopyVertexMapsToFaces(Object3D& object) {
     assert(AllCornersExist(object));
     for (ObjectFace& face : object.faces) {
-        for (int corner = 0; corner < 3; corner++) {
-            const ObjectVertex& vertex = object.vertices[Corner(face, corner)];
-            face.map[corner] = {vertex.u, vertex.v};
-        }
+        face.map = MapsOfVertices(object, face);
     }
+}
+
+CornerMaps MapsOfCorners(const Object3D& object) {
+    assert(AllCornersExist(object));
+    CornerMaps maps;
+    maps.reserve(object.faces.size());
+    for (const ObjectFace& face : object.faces) {
+        maps.push_back(MapsOfVertices(object, face));
+    }
+    return maps;
+}
+
+bool IsMapTorn(const std::array<Vec2, 3>& corners, Vec2 middle) {
+    constexpr float farthestOfEdge = 0.25f;
+    const auto& [a, b, c] = corners;
+    const float longest = std::max({Vec2Length(b - a), Vec2Length(c - b), Vec2Length(a - c)});
+    return Vec2Length((a + b + c) * (1.0f / 3) - middle) > farthestOfEdge * longest;
 }
 
 int AppendVertexCopy(Object3D& object, int vertex) {
@@ -60,29 +109,14 @@ void SplitVerticesByFaceMaps(Object3D& object) {
 }
 
 void ShareVerticesByFaceMaps(Object3D& object) {
-    assert(IsSoundMesh(object));
-    std::vector<bool> hasMap(object.vertices.size());
-    std::vector<int> nextCopy(object.vertices.size(), -1); // of the same vertex, with another map
-    for (ObjectFace& face : object.faces) {
-        for (int corner = 0; corner < 3; corner++) {
-            int& number = Corner(face, corner);
-            const Vec2 map = face.map[corner];
-            while (hasMap[number] && !IsSameMap(object.vertices[number], map)) {
-                if (nextCopy[number] < 0) {
-                    const int copy = AppendVertexCopy(object, number);
-                    nextCopy[number] = copy;
-                    nextCopy.push_back(-1);
-                    hasMap.push_back(false);
-                }
-                number = nextCopy[number];
-            }
-            hasMap[number] = true;
-            object.vertices[number].u = map.x;
-            object.vertices[number].v = map.y;
-        }
-    }
-    object.sortWindow = -1;
-    object.hasNeighbours = false;
+    ShareVertices(
+        object, [&](int face) -> const auto& { return object.faces[face].map; });
+}
+
+void ShareVerticesByMaps(Object3D& object, const CornerMaps& maps) {
+    assert(maps.size() == object.faces.size());
+    ShareVertices(
+        object, [&](int face) -> const auto& { return maps[face]; });
 }
 
 std::optional<std::vector<TexCoordVertex>> SplitVerticesByTexCoord(

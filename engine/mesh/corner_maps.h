@@ -8,9 +8,19 @@
 #include <span>
 #include <vector>
 
+#include "engine/math/vectors.h"
+
 struct Object3D;
 
 void CopyVertexMapsToFaces(Object3D& object);
+
+// Map coordinates of all faces' corners, for operations that leave alone what the faces hold.
+using CornerMaps = std::vector<std::array<Vec2, 3>>;
+CornerMaps MapsOfCorners(const Object3D& object); // their vertices'
+
+// Whether a map begins anew within a face: then what its middle shows isn't amid what its corners
+// do.
+bool IsMapTorn(const std::array<Vec2, 3>& corners, Vec2 middle);
 
 // Adds a copy of the vertex, with its part in the keys, and returns its number.
 int AppendVertexCopy(Object3D& object, int vertex);
@@ -22,6 +32,7 @@ void SplitVerticesByFaceMaps(Object3D& object);
 // The same with as few vertices as possible: corners with equal coordinates share theirs. Normals
 // stay, so that the new seams don't show.
 void ShareVerticesByFaceMaps(Object3D& object);
+void ShareVerticesByMaps(Object3D& object, const CornerMaps& maps);
 
 // ---- Model files that number map coordinates apart from vertices
 

@@ -176,7 +176,7 @@ Mesh BuildShape(const PrimitiveOptions& options) {
             CreateConeMesh(*mesh, n[0], n[1], 2 * CountOf(n[2]));
             return Turned(std::move(mesh));
         case Primitive::Torus:
-            CreateTorusMesh(*mesh, n[0], n[1], CountOf(n[2]));
+            CreateTorusMeshMapped(*mesh, n[0], n[1], CountOf(n[2]));
             return mesh;
         default:
             CreateSphereTriangleMesh(*mesh, 1, ballSegments);

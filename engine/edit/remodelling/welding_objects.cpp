@@ -19,7 +19,7 @@ struct LinearityText {
 
 constexpr LinearityText linearities[] = {{"LINEAR", "LINEAR", 0.0001f},
                                          {"LINEARAPPROX", "LINEAR APPROX", 0.001f},
-                                         {"LINEARMESH", "LINEAR MESH", 100},
+                                         {"LINEARMESH", "LINEAR MESH, MAP THE TEXTURE ANEW", 100},
                                          {"LINEARIZE", "LINEAR APPROX", 0.04f},
                                          {"LINEARIZE MORE", "LINEAR APPROX", 0.08f}};
 

@@ -215,8 +215,8 @@ ModelResult ReadErlFile(const ModelSource& source, int erlDivision) {
     object.x = centroid.x;
     object.y = centroid.y;
     object.z = centroid.z;
-    MapSpherical(object);
     ComputeVertexNormals(object);
+    MapSpherical(object);
     if (mark != markOfVersion10 && mark != markOfVersion11) {
         ModelSceneAddTexture(result.scene, 0, "colours.png").picture =
             PaintColourMap(volume, ComposeMatrix(min - centroid, {}, voxelSize));

@@ -50,8 +50,55 @@ TEST(Mapping, FacesAcrossTheSeamStayWhole) {
     face = MakeFaceAtTurns(0.5f, 0.6f, 0.1f);
     SetPosition(face.vertices[1], {0, 2, 0}); // on the axis
     MapCylindrical(face);
-    ExpectMap(face.vertices[1], 0.75f, 0.5f);
+    ExpectMap(face.vertices[1], 0.3f, 0.5f);
     ExpectMap(face.vertices[2], 0.1f, 1);
+}
+
+// Where a map begins anew, and where other faces border on it, no face may stretch over all of it.
+TEST(Mapping, RoundShapesShowNoBands) {
+    struct Projection {
+        const char* name;
+        void (*map)(Object3D&);
+    };
+    for (const Projection& projection : {Projection{"cylindrical", MapCylindrical},
+                                         {"centred", MapCylindricalCentred},
+                                         {"ortho", MapCylindricalOrtho},
+                                         {"spherical", MapSpherical},
+                                         {"bounds", MapPlanarBounds}}) {
+        for (const bool isTorus : {false, true}) {
+            SCOPED_TRACE(std::string(projection.name) + (isTorus ? " torus" : " ball"));
+            Object3D object;
+            isTorus ? CreateTorusMesh(object, 2, 0.8f, 12) : CreateSphereMeshClosed(object, 1, 12);
+            VertexKey& key = object.keys.emplace_back();
+            for (ObjectVertex& vertex : object.vertices) {
+                vertex.u = vertex.v = 7;
+                vertex.bones[0] = static_cast<uint16_t>(key.vertices.size());
+                key.vertices.push_back({Position(vertex) * 2, vertex.normal});
+            }
+            const std::unique_ptr<Object3D> copy = DuplicateObject3D(object);
+            const Object3D& before = *copy;
+            const int marked = FaceCount(object) / 2;
+            for (int i = 0; i < marked; i++) {
+                object.faces[i].mark = 1;
+            }
+            projection.map(object);
+            for (int i = 0; i < FaceCount(object); i++) {
+                const ObjectFace &face = object.faces[i], &old = before.faces[i];
+                EXPECT_EQ(face.map, old.map) << "What the faces hold is somebody else's.";
+                for (int corner = 0; corner < 3; corner++) {
+                    const int vertex = Corner(face, corner), was = Corner(old, corner);
+                    const ObjectVertex &a = object.vertices[vertex],
+                                       &b = object.vertices[Corner(face, (corner + 1) % 3)];
+                    EXPECT_TRUE(vertex == was || vertex >= VertexCount(before));
+                    EXPECT_EQ(a.normal, before.vertices[was].normal);
+                    EXPECT_EQ(a.bones[0], was);
+                    ExpectNear(object.keys[0].vertices[vertex].position, Position(a) * 2);
+                    EXPECT_EQ(a.u == 7, i >= marked);
+                    EXPECT_LT(std::hypot(a.u - b.u, a.v - b.v), 0.5f);
+                }
+            }
+        }
+    }
 }
 
 TEST(Mapping, CylinderStandsOnTheLongestSide) {
@@ -83,7 +130,7 @@ TEST(Mapping, CentredCylinderMovesNothing) {
     }
     MapCylindrical(centred);
     MapCylindricalCentred(moved);
-    for (size_t i = 0; i < moved.vertices.size(); i++) {
+    for (size_t i = 0; i < before.size(); i++) {
         EXPECT_EQ(Position(moved.vertices[i]), before[i]);
         EXPECT_NEAR(moved.vertices[i].u, centred.vertices[i].u, 1e-4f);
         EXPECT_NEAR(moved.vertices[i].v, centred.vertices[i].v, 1e-4f);
@@ -97,7 +144,7 @@ TEST(Mapping, SphereRunsFromPoleToPole) {
     EXPECT_NEAR(object.vertices[0].v, 1, 1e-6f);
     EXPECT_NEAR(object.vertices[1].v, 0, 1e-6f);
     ExpectMap(object.vertices[2], 0.25f, 0.5f);
-    ExpectMap(object.vertices[3], 0.75f, 0.5f); // the centre
+    ExpectMap(object.vertices[3], 0.25f, 0.5f); // the centre
 }
 
 TEST(Mapping, ProjectsOntoTheBox) {
@@ -115,15 +162,14 @@ TEST(Mapping, ProjectsOntoTheBox) {
         }
     }
 
-    // Normals halfway between the axes must not fold a cube into one point.
+    // Sides that share their corners get some of their own.
     Object3D cube;
     CreateBoxMeshShared(cube, 2, 2, 2);
-    for (ObjectVertex& vertex : cube.vertices) {
-        vertex.normal = Position(vertex);
-    }
     MapPlanarBounds(cube);
-    for (const ObjectVertex& vertex : cube.vertices) {
-        ExpectMap(vertex, vertex.z > 0 ? 1 : 0, vertex.y > 0 ? 1 : 0);
+    for (const ObjectFace& face : cube.faces) {
+        const ObjectVertex &a = cube.vertices[face.n0], &b = cube.vertices[face.n1],
+                           &c = cube.vertices[face.n2];
+        EXPECT_EQ(std::fabs((b.u - a.u) * (c.v - a.v) - (c.u - a.u) * (b.v - a.v)), 1);
     }
 }
 

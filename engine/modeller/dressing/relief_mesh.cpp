@@ -277,10 +277,10 @@ std::variant<std::unique_ptr<Object3D>, ReliefProblem> AddBankDetails(
     constexpr int neutralScale = 500;
     constexpr float scaleStep = 0.02f, decalStep = 0.002f, gridStep = 0.01f, relativeHeight = 0.25f;
     const std::unique_ptr<Object3D> source = DuplicateObject3D(target);
+    ComputeVertexNormals(*source);
     if (!options.keepsMapping) {
         MapPlanar(*source);
     }
-    ComputeVertexNormals(*source);
 
     HeightField field = {.tree = BuildFaceTree(relief, FacePositions::Stored),
                          .box = VertexBounds(relief)};

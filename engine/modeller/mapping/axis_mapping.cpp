@@ -438,13 +438,20 @@ void AutomaticMapper(Object3D& object, const AutomaticMapOptions& options) {
         view[12] = view[13] = view[14] = 0;
         Mat4Multiply(views[i], turn, view);
     }
-    for (int i = 0; i < VertexCount(object); i++) {
-        if (directionOf[i] >= 0) {
-            const Vec3 seen = Transformed(Position(object.vertices[i]), views[directionOf[i]]);
-            object.vertices[i].u = options.scale * seen.x;
-            object.vertices[i].v = options.scale * seen.y;
+    CornerMaps maps = MapsOfCorners(object);
+    for (size_t i = 0; i < faces.size(); i++) {
+        constexpr float mostApart = 0.7f; // cosine: farther ones would stretch the face
+        const ObjectFace& face = object.faces[faces[i]];
+        for (int corner = 0; corner < 3 && nearest[i] >= 0; corner++) {
+            const int vertex = Corner(face, corner), shared = directionOf[vertex];
+            const bool takesShared =
+                Vec3Dot(directions[shared], directions[nearest[i]]) > mostApart;
+            const Vec3 seen = Transformed(Position(object.vertices[vertex]),
+                                          views[takesShared ? shared : nearest[i]]);
+            maps[faces[i]][corner] = Vec2{seen.x, seen.y} * options.scale;
         }
     }
+    ShareVerticesByMaps(object, maps);
     for (ObjectFace& face : object.faces) {
         face.mark = 0;
     }

@@ -30,7 +30,7 @@ std::vector<BoundingTreeNode> MapOrientedCylindricalDepth(Object3D& object, bool
 void SphericalMapCoord(Object3D& object, int axis, bool organic);
 
 // ---- Planar, each face in the one of 2,048 directions that it looks in the most. A vertex takes
-// the direction of one of its faces. Nothing stays selected.
+// the direction of one of its faces; those that look elsewhere get a copy. Nothing stays selected.
 
 struct AutomaticMapOptions {
     float scale = 0.5f;     // of the map, to the object's size

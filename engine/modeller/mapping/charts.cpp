@@ -10,6 +10,7 @@
 
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tags.h"
+#include "engine/mesh/mapping.h"
 #include "engine/mesh/normals.h"
 
 namespace {
@@ -341,28 +342,9 @@ ChartSize MapChartOriented(Object3D& object, std::span<const int> faces, float r
 }
 
 void MapTurns(ObjectFace& face, const std::array<Vec2, 3>& besideAxis) {
-    std::array<float, 3> turns = {};
-    std::array<bool, 3> isOnAxis = {};
-    float first = -1, sum = 0;
-    int count = 0;
+    const std::array<float, 3> turns = TurnsAround(besideAxis);
     for (int i = 0; i < 3; i++) {
-        isOnAxis[i] = !(Vec2Length(besideAxis[i]) > 0);
-        if (isOnAxis[i]) {
-            continue;
-        }
-        const float angle = std::atan2(besideAxis[i].y, besideAxis[i].x) / (2 * pi);
-        turns[i] = angle < 0 ? angle + 1 : angle;
-        first = std::max(first, turns[i]);
-    }
-    for (int i = 0; i < 3; i++) {
-        if (!isOnAxis[i]) {
-            turns[i] += first - turns[i] > 0.5f ? 1 : 0;
-            sum += turns[i];
-            count++;
-        }
-    }
-    for (int i = 0; i < 3; i++) {
-        face.map[i].x = !isOnAxis[i] ? turns[i] : count > 0 ? sum / static_cast<float>(count) : 0;
+        face.map[i].x = turns[i];
     }
 }
 

@@ -62,8 +62,7 @@ void MapChartPlanarUpright(Object3D& object, std::span<const int> faces,
 // laid around the longest axis of their box, or around the shortest, if no face lies across it.
 ChartSize MapChartOriented(Object3D& object, std::span<const int> faces, float radius);
 
-// ---- A step of them: writes u in turns, 0 to 1, from the place of each corner beside an axis.
-// Faces across the seam go on above 1, and corners on the axis take the middle of the others.
+// ---- A step of them: writes u in turns, as TurnsAround finds them.
 void MapTurns(ObjectFace& face, const std::array<Vec2, 3>& besideAxis);
 
 // A surface's own box. Its axes are the principal directions of the surface, so that how it is

@@ -5,6 +5,7 @@
 #include <cassert>
 #include <cmath>
 #include <limits>
+#include <optional>
 #include <vector>
 
 #include "engine/mesh/corner_maps.h"
@@ -81,7 +82,41 @@ void TakeTextures(ObjectFace& face, const ObjectFace& source) {
     TakeLook(face, source);
 }
 
-// For each face whether its corners lie on one chart, whose map it then has.
+SurfacePoints PointsUnderMiddle(const Transfer& transfer, const std::array<Vec3, 3>& corners) {
+    const auto& [a, b, c] = corners;
+    Vec3 normal = Cross(c - a, b - a);
+    Vec3Normalize(normal);
+    return PointsUnder(transfer, (a + b + c) * (1.0f / 3), normal);
+}
+
+// What a face shows whose middle and corners lie over these points. Nothing: the corners are on no
+// common chart, or the chart's map begins anew between them.
+std::optional<std::array<Vec2, 3>> MapsOnChart(const Transfer& transfer, const SurfacePoint& middle,
+                                               const std::array<SurfacePoints, 3>& corners) {
+    const Object3D& source = *transfer.source;
+    const Vec2 mapOfMiddle = FaceMapAtPoint(source, middle.face, middle.place);
+    std::array<Vec2, 3> maps;
+    for (int corner = 0; corner < 3; corner++) {
+        float least =
+            std::numeric_limits<float>::max(); // along a seam there are points on both sides
+        for (const SurfacePoint& point : corners[corner]) {
+            if (point.face < 0 || source.faces[point.face].tag != source.faces[middle.face].tag) {
+                continue;
+            }
+            const Vec2 map = FaceMapAtPoint(source, point.face, point.place);
+            if (const float distance = Vec2Length(map - mapOfMiddle); distance < least) {
+                least = distance;
+                maps[corner] = map;
+            }
+        }
+        if (least == std::numeric_limits<float>::max()) {
+            return std::nullopt;
+        }
+    }
+    return IsMapTorn(maps, mapOfMiddle) ? std::nullopt : std::optional(maps);
+}
+
+// Returns for each face whether it could take the map of a chart.
 std::vector<uint8_t> ProjectFaces(const Transfer& transfer, Object3D& mesh, JobControl* control) {
     std::vector<SurfacePoints> points(mesh.vertices.size());
     ParallelFor(VertexCount(mesh), faceGrain, [&](int begin, int end) {
@@ -90,31 +125,23 @@ std::vector<uint8_t> ProjectFaces(const Transfer& transfer, Object3D& mesh, JobC
             points[i] = PointsUnder(transfer, Position(vertex), vertex.normal);
         }
     });
-    const auto onChart = [&](int vertex, int chart) -> const SurfacePoint* {
-        const auto found = std::ranges::find_if(points[vertex], [&](const SurfacePoint& point) {
-            return point.face >= 0 && transfer.source->faces[point.face].tag == chart;
-        });
-        return found != points[vertex].end() ? &*found : nullptr;
-    };
     std::vector<uint8_t> isDone(mesh.faces.size());
-    for (size_t i = 0; i < mesh.faces.size(); i++) {
-        ObjectFace& face = mesh.faces[i];
-        for (const SurfacePoint& first : points[face.n0]) {
-            const int chart = first.face < 0 ? -1 : transfer.source->faces[first.face].tag;
-            const std::array<const SurfacePoint*, 3> corners = {&first, onChart(face.n1, chart),
-                                                                onChart(face.n2, chart)};
-            if (first.face < 0 || corners[1] == nullptr || corners[2] == nullptr) {
-                continue;
+    ParallelFor(FaceCount(mesh), faceGrain, [&](int begin, int end) {
+        for (int i = begin; i < end && !IsCancelled(control); i++) {
+            ObjectFace& face = mesh.faces[i];
+            const std::array corners = {points[face.n0], points[face.n1], points[face.n2]};
+            for (const SurfacePoint& middle :
+                 PointsUnderMiddle(transfer, FaceCorners(mesh, face))) {
+                const auto maps =
+                    middle.face >= 0 ? MapsOnChart(transfer, middle, corners) : std::nullopt;
+                if (maps && isDone[i] == 0) {
+                    face.map = *maps;
+                    TakeTextures(face, transfer.source->faces[middle.face]);
+                    isDone[i] = 1;
+                }
             }
-            for (int corner = 0; corner < 3; corner++) {
-                face.map[corner] =
-                    FaceMapAtPoint(*transfer.source, corners[corner]->face, corners[corner]->place);
-            }
-            TakeTextures(face, transfer.source->faces[first.face]);
-            isDone[i] = 1;
-            break;
         }
-    }
+    });
     return isDone;
 }
 
@@ -197,12 +224,12 @@ void TransferLooks(const Object3D& source, Object3D& mesh, JobControl* control) 
     }
     ParallelFor(FaceCount(mesh), faceGrain, [&](int begin, int end) {
         for (int i = begin; i < end && !IsCancelled(control); i++) {
-            const auto [a, b, c] = FaceCorners(mesh, mesh.faces[i]);
-            const Vec3 middle = (a + b + c) * (1.0f / 3);
-            Vec3 normal = Cross(c - a, b - a);
-            Vec3Normalize(normal);
-            const int under = PointsUnder(transfer, middle, normal)[0].face;
-            const int nearest = under >= 0 ? under : NearestFace(transfer, middle);
+            const std::array<Vec3, 3> corners = FaceCorners(mesh, mesh.faces[i]);
+            const int under = PointsUnderMiddle(transfer, corners)[0].face;
+            const int nearest =
+                under >= 0
+                    ? under
+                    : NearestFace(transfer, (corners[0] + corners[1] + corners[2]) * (1.0f / 3));
             if (nearest >= 0) {
                 TakeLook(mesh.faces[i], source.faces[nearest]);
             }

@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "engine/mesh/contours.h"
+#include "engine/mesh/corner_maps.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/mesh_claims.h"
@@ -384,6 +385,7 @@ void MapRegions(Object3D& object, Regions kind, bool radial) {
         }
     });
     const GroupedNumbers regions = FacesByTag(object, end);
+    CornerMaps maps = MapsOfCorners(object);
     for (int region = 1; region < end; region++) {
         const std::vector<OutlineEdge> outline = FindOutline(object, neighbours, regions[region]);
         if (outline.size() < 3) {
@@ -394,14 +396,17 @@ void MapRegions(Object3D& object, Regions kind, bool radial) {
         if (radial) {
             axes = AxesAwayFromCentre(object, vertices, axes.u);
         }
-        const Rectangle rectangle = FitRectangle(object, CollectVertices(outline), axes);
-        for (const int i : vertices) {
-            ObjectVertex& vertex = object.vertices[i];
-            const Vec2 place = PlaceIn(rectangle, Position(vertex));
-            vertex.u = place.x;
-            vertex.v = radial ? place.y : 1 - place.y;
+        // Around all of the region: the outline of a ball is only the seam of its map.
+        const Rectangle rectangle = FitRectangle(object, vertices, axes);
+        for (const int face : regions[region]) {
+            const std::array<Vec3, 3> corners = FaceCorners(object, object.faces[face]);
+            for (int corner = 0; corner < 3; corner++) {
+                const Vec2 place = PlaceIn(rectangle, corners[corner]);
+                maps[face][corner] = {place.x, radial ? place.y : 1 - place.y};
+            }
         }
     }
+    ShareVerticesByMaps(object, maps);
 
     for (ObjectFace& face : object.faces) {
         face.mark = anyMarked && face.tag != leftOut ? 1 : 0;

@@ -12,7 +12,7 @@ struct Object3D;
 // ---- Textures: each region takes the whole map from 0 to 1, whatever its proportions
 //
 // Only the marked faces count, unless none is marked, and their marks become 1. A vertex of two
-// regions goes with the later one.
+// regions gets a copy for the other one, behind all vertices.
 
 // Flat regions.
 void MapPlanar(Object3D& object);

@@ -71,7 +71,7 @@ void MakeSurface(const ScriptCall& call, const MorphedVolumes& volumes, float mo
     for (ObjectVertex& vertex : surface->vertices) {
         SetPosition(vertex, Scaled(Position(vertex), state.scale));
     }
-    ComputeVertexNormals(*surface);
+    ComputeSmoothVertexNormals(*surface); // the map has a seam
     for (ObjectFace& face : surface->faces) {
         face.nt = static_cast<int16_t>(call.Int(4));
     }

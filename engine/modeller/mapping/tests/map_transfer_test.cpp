@@ -5,9 +5,11 @@
 #include <cmath>
 #include <set>
 
+#include "engine/mesh/mapping.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/subdivision.h"
 #include "engine/modeller/mapping/group_pictures.h"
+#include "engine/shapes/spheres.h"
 
 namespace {
 
@@ -93,6 +95,29 @@ TEST(MapTransfer, FacesShowWhatLiesUnderThem) {
     Object3D empty;
     EXPECT_TRUE(TransferMaps(empty, empty)->faces.empty());
     EXPECT_EQ(TransferMaps(empty, *TwoCharts(1))->faces.size(), 4);
+}
+
+// The map of a ball begins anew within its only chart, and another mesh has vertices elsewhere.
+TEST(MapTransfer, NoFaceStretchesOverTheSeam) {
+    Object3D ball, other;
+    CreateSphereMeshClosed(ball, 1, 24);
+    MapSpherical(ball);
+    CreateSphereMeshClosed(other, 1, 17);
+    for (const auto transfer : {TransferMaps, ProjectMaps}) {
+        const std::unique_ptr<Object3D> mapped = transfer(ball, other, nullptr);
+        int atSeam = 0;
+        for (const ObjectFace& face : mapped->faces) {
+            const auto [a, b, c] = FaceCorners(*mapped, face);
+            const Vec3 middle = (a + b + c) * (1.0f / 3);
+            if (std::hypot(middle.x, middle.z) < 0.3f) {
+                continue; // at the poles all turns lie close together
+            }
+            const auto [least, most] = std::minmax({face.map[0].x, face.map[1].x, face.map[2].x});
+            EXPECT_LT(most - least, 0.2f);
+            atSeam += middle.z > 0 && std::fabs(middle.x) < 0.1f ? 1 : 0;
+        }
+        EXPECT_GT(atSeam, 0);
+    }
 }
 
 TEST(GroupPictures, CutOutAndFoundAgainOnTheFaces) {

@@ -68,13 +68,14 @@ TEST(RegionMapping, FlatRegionsFillTheMap) {
     MapPlanar(star);
     ExpectUnitSquare(star);
 
-    Object3D box;
-    CreateBoxMesh(box, 1, 2, 3);
-    MapPlanar(box);
-    for (size_t side = 0; side < box.vertices.size(); side += 4) {
-        for (size_t i = side; i < side + 4; i++) {
-            EXPECT_NEAR(std::fabs(box.vertices[i].u - 0.5f), 0.5f, 1e-5f);
-            EXPECT_NEAR(std::fabs(box.vertices[i].v - 0.5f), 0.5f, 1e-5f);
+    for (const auto create : {CreateBoxMesh, CreateBoxMeshShared}) {
+        Object3D box;
+        create(box, 1, 2, 3);
+        MapPlanar(box);
+        for (const ObjectFace& face : box.faces) {
+            const Vec2 a = MapOf(box.vertices[face.n0]), b = MapOf(box.vertices[face.n1]) - a,
+                       c = MapOf(box.vertices[face.n2]) - a;
+            EXPECT_NEAR(std::fabs(b.x * c.y - b.y * c.x), 1, 1e-5f);
         }
     }
 }
