@@ -120,6 +120,17 @@ Vec3 RelativePosition(const Box& box, const Vec3& p) {
     return {box.x.Relative(p.x), box.y.Relative(p.y), box.z.Relative(p.z)};
 }
 
+// Along the axis that the normal is closest to. Both faces of a slanting side take the same one.
+Vec2 SeenAlongAxis(const Box& box, const Vec3& position, const Vec3& normal) {
+    constexpr float asLarge = 0.999f;
+    const Vec3 place = RelativePosition(box, position);
+    const float nx = std::fabs(normal.x), ny = std::fabs(normal.y), nz = std::fabs(normal.z);
+    if (nx >= asLarge * ny && nx >= asLarge * nz) {
+        return {place.z, place.y};
+    }
+    return ny >= asLarge * nz ? Vec2{place.z, place.x} : Vec2{place.x, place.y};
+}
+
 void SetMap(ObjectVertex& vertex, Vec2 map) {
     vertex.u = map.x;
     vertex.v = map.y;
@@ -265,21 +276,21 @@ void MapPlanarBounds(Object3D& object) {
         if (object.faces[i].tag == 0) {
             continue;
         }
-        const std::array<Vec3, 3> corners = FaceCorners(object, object.faces[i]);
-        const Vec3 normal = Cross(corners[2] - corners[0], corners[1] - corners[0]);
-        // Both faces of a slanting side take the same of two axes.
-        constexpr float asLarge = 0.999f;
-        const float nx = std::fabs(normal.x), ny = std::fabs(normal.y), nz = std::fabs(normal.z);
-        const bool alongX = nx >= asLarge * ny && nx >= asLarge * nz;
-        const bool alongY = ny >= asLarge * nz;
-        for (int corner = 0; corner < 3; corner++) {
-            const Vec3 place = RelativePosition(box, corners[corner]);
-            maps[i][corner] = alongX   ? Vec2{place.z, place.y}
-                              : alongY ? Vec2{place.z, place.x}
-                                       : Vec2{place.x, place.y};
-        }
+        const auto [a, b, c] = FaceCorners(object, object.faces[i]);
+        const Vec3 normal = Cross(c - a, b - a);
+        maps[i] = {SeenAlongAxis(box, a, normal), SeenAlongAxis(box, b, normal),
+                   SeenAlongAxis(box, c, normal)};
     }
     ShareVerticesByMaps(object, maps);
+    ClearTags(object);
+}
+
+void MapPlanarBoundsByVertices(Object3D& object) {
+    TagWorkingVertices(object);
+    const Box box = BoxOfTagged(object);
+    ChangeTaggedVertices(object, [&](ObjectVertex& vertex) {
+        SetMap(vertex, SeenAlongAxis(box, Position(vertex), vertex.normal));
+    });
     ClearTags(object);
 }
 

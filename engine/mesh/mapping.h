@@ -27,6 +27,8 @@ void MapSpherical(Object3D& object);
 
 // Each face along the axis that it looks along the most, onto the box of all.
 void MapPlanarBounds(Object3D& object);
+// Each vertex along the axis of its normal: for meshes whose vertices scripts number.
+void MapPlanarBoundsByVertices(Object3D& object);
 // Onto the principal directions of the faces; of marked ones, only those with the mark 1.
 void MapPlanarBoundsOrtho(Object3D& object);
 // The calculated positions, along the shortest side of this box. Takes the marks off the faces.

@@ -171,6 +171,17 @@ TEST(Mapping, ProjectsOntoTheBox) {
                            &c = cube.vertices[face.n2];
         EXPECT_EQ(std::fabs((b.u - a.u) * (c.v - a.v) - (c.u - a.u) * (b.v - a.v)), 1);
     }
+
+    // Normals halfway between the axes must not fold a cube into one point.
+    CreateBoxMeshShared(cube, 2, 2, 2);
+    for (ObjectVertex& vertex : cube.vertices) {
+        vertex.normal = Position(vertex);
+    }
+    MapPlanarBoundsByVertices(cube);
+    EXPECT_EQ(VertexCount(cube), 8);
+    for (const ObjectVertex& vertex : cube.vertices) {
+        ExpectMap(vertex, vertex.z > 0 ? 1 : 0, vertex.y > 0 ? 1 : 0);
+    }
 }
 
 TEST(Mapping, PrincipalDirectionsOfATurnedPlate) {

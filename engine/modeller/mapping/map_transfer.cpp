@@ -8,6 +8,7 @@
 #include <optional>
 #include <vector>
 
+#include "engine/math/segments.h"
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
@@ -53,18 +54,30 @@ SurfacePoints PointsUnder(const Transfer& transfer, const Vec3& position, const 
     return points;
 }
 
+float DistanceToTriangle(const Vec3& point, const std::array<Vec3, 3>& corners) {
+    const auto& [a, b, c] = corners;
+    const Vec3 normal = Cross(b - a, c - a);
+    const auto isWithin = [&](const Vec3& from, const Vec3& to) {
+        return Vec3Dot(Cross(to - from, point - from), normal) > 0;
+    };
+    return isWithin(a, b) && isWithin(b, c) && isWithin(c, a)
+               ? std::abs(Vec3Dot(point - a, normal)) / Vec3Length(normal)
+               : std::min({DistanceToSegment(point, a, b), DistanceToSegment(point, b, c),
+                           DistanceToSegment(point, c, a)});
+}
+
 int NearestFace(const Transfer& transfer, const Vec3& point) {
     int nearest = -1;
     // A larger box only when the smaller one has none: those of dense meshes hold many faces.
     for (float reach = transfer.reach / 128; reach <= transfer.reach && nearest < 0; reach *= 2) {
         const Vec3 side = {reach, reach, reach};
-        float least = reach * reach;
+        float least = reach;
         for (const int face :
              FindFacesInBox(*transfer.source, point - side, point + side, FacePositions::Stored)) {
-            const auto [a, b, c] = FaceCorners(*transfer.source, transfer.source->faces[face]);
-            const Vec3 way = (a + b + c) * (1.0f / 3) - point;
-            if (Vec3Dot(way, way) < least) {
-                least = Vec3Dot(way, way);
+            const float distance = DistanceToTriangle(
+                point, FaceCorners(*transfer.source, transfer.source->faces[face]));
+            if (distance < least) {
+                least = distance;
                 nearest = face;
             }
         }

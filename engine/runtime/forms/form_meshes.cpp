@@ -97,7 +97,7 @@ void AddSlab(Object3D& mesh, const Form2D& form, Vec2 position, bool isOfMany) {
 std::unique_ptr<Object3D> FinishMesh(Object3D mesh) {
     auto object = std::make_unique<Object3D>(std::move(mesh));
     ComputeVertexNormals(*object);
-    MapPlanarBounds(*object);
+    MapPlanarBoundsByVertices(*object);
     object->changed = true;
     return object;
 }
