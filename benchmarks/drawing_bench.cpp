@@ -1,7 +1,7 @@
 // What the processor does for a frame of a full scene, until the GPU has its draws: 1,000 objects
-// under 16 lamps with shadows, a village at night, 16,384 clones in the sun, and full tables under
-// 100 lamps. Each as it stands still and while it moves, by shading method. The GPU's work is not
-// counted.
+// under 16 lamps with shadows, a village at night, 16,384 clones in the sun, as many of glass, and
+// full tables under 100 lamps. Each as it stands still and while it moves, by shading method. The
+// GPU's work is not counted.
 
 #include <benchmark/benchmark.h>
 
@@ -24,6 +24,7 @@ namespace {
 
 constexpr int roomsPerSide = 4, objectsPerRoom = 63;
 constexpr float roomSize = 10;
+constexpr int16_t whiteSlot = 0, glassSlot = 1;
 
 struct BenchScene {
     RenderDevice device;
@@ -45,8 +46,9 @@ struct BenchScene {
         scene.sceneLoaded = scene.superRender = true;
         scene.shadowMapPrecision = 2;
         ConnectSceneTextures(scene);
-        const std::vector<uint8_t> white(16, 255);
-        (void)SetTextureSlotPixels(scene, 0, white, 2, 2);
+        const std::vector<uint8_t> white(16, 255), glass(16, 99);
+        (void)SetTextureSlotPixels(scene, whiteSlot, white, 2, 2);
+        (void)SetTextureSlotPixels(scene, glassSlot, glass, 2, 2);
         ShowChangedSlots(scene);
     }
 
@@ -69,9 +71,13 @@ struct BenchScene {
         AddWorldObject(scene, std::move(ground));
     }
 
-    int AddCone(const Vec3& place) {
+    int AddCone(const Vec3& place, int16_t texture = whiteSlot) {
         auto cone = std::make_unique<Object3D>();
         CreateConeMesh(*cone, 0.6f, 0.2f, 6);
+        for (ObjectFace& face : cone->faces) {
+            face.nt = texture;
+            face.ref = texture == glassSlot ? 1 : 0;
+        }
         cone->x = place.x;
         cone->y = place.y;
         cone->z = place.z;
@@ -139,9 +145,9 @@ struct LitObjects : BenchScene {
 };
 
 struct Clones : BenchScene {
-    Clones() {
+    explicit Clones(int16_t texture) {
         AddGround({0, 2, 0}, 80, 2);
-        const int source = AddCone({0, 50, 0});
+        const int source = AddCone({0, 50, 0}, texture);
         scene.addedObjects[source]->status2 = 2; // the sun shines on it
         for (int i = 0; i < maximumClones; i++) {
             Clone& clone = scene.clones.emplace_back();
@@ -209,8 +215,9 @@ void DrawLitObjects(benchmark::State& bench) {
     });
 }
 
+template <int16_t texture>
 void DrawClones(benchmark::State& bench) {
-    static Clones full;
+    static Clones full(texture);
     full.Run(bench, [&](float step) {
         for (Clone& clone : full.scene.clones) {
             clone.position.x += bench.range(1) != 0 ? 0.1f * std::sin(step) : 0;
@@ -242,7 +249,8 @@ void ByMethod(benchmark::internal::Benchmark* bench) {
 }
 BENCHMARK(DrawLitObjects)->Name("Frame of 1000 objects, 16 lamps/Brackfen")->Apply(ByMethod);
 BENCHMARK(DrawVillage)->Name("Frame of a village, 20 lamps/Brackfen")->Apply(ByMethod);
-BENCHMARK(DrawClones)->Name("Frame of 16384 clones/Brackfen")->Apply(ByMethod);
+BENCHMARK(DrawClones<whiteSlot>)->Name("Frame of 16384 clones/Brackfen")->Apply(ByMethod);
+BENCHMARK(DrawClones<glassSlot>)->Name("Frame of 16384 clones of glass/Brackfen")->Apply(ByMethod);
 BENCHMARK(DrawManyLamps)->Name("Frame of full tables, 100 lamps/Brackfen")->Apply(ByMethod);
 
 } // namespace

@@ -6,6 +6,7 @@
 #include "engine/render/drawing.h"
 #include "engine/scene/drawing/clone_draws.h"
 #include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/drawing/picture_layers.h"
 #include "engine/scene/drawing/shading_methods.h"
 #include "engine/scene/scene_bounds.h"
 
@@ -69,23 +70,12 @@ std::vector<GlassPiece> FindPieces(const ScenePass& pass) {
 
 // ---- What covers what
 
-// A part of the picture, from -1 to 1.
-struct Shape {
-    Vec2 lower = {std::numeric_limits<float>::max(), std::numeric_limits<float>::max()};
-    Vec2 upper = {-lower.x, -lower.y};
-    bool dims = false; // one sees something through it
-    int layer = 0;
-};
-
-bool DoOverlap(const Shape& a, const Shape& b) {
-    return a.lower.x < b.upper.x && b.lower.x < a.upper.x && a.lower.y < b.upper.y &&
-           b.lower.y < a.upper.y;
-}
+constexpr float endless = std::numeric_limits<float>::max();
 
 // Of a box.
-Shape ShapeOf(const Vec3& boxMin, const Vec3& boxMax, const Mat4& toPicture) {
+PicturePart PartOf(const Vec3& boxMin, const Vec3& boxMax, const Mat4& toPicture) {
     constexpr float nearest = 0.01f;
-    Shape shape;
+    PicturePart part = {.lower = {endless, endless}, .upper = {-endless, -endless}};
     for (int corner = 0; corner < 8; corner++) {
         const Vec3 p = {corner & 1 ? boxMax.x : boxMin.x, corner & 2 ? boxMax.y : boxMin.y,
                         corner & 4 ? boxMax.z : boxMin.z};
@@ -95,62 +85,53 @@ Shape ShapeOf(const Vec3& boxMin, const Vec3& boxMax, const Mat4& toPicture) {
             return {.lower = {-1, -1}, .upper = {1, 1}};
         }
         const Vec3 place = Transformed(p, m) * (1 / w);
-        shape.lower = {std::min(shape.lower.x, place.x), std::min(shape.lower.y, place.y)};
-        shape.upper = {std::max(shape.upper.x, place.x), std::max(shape.upper.y, place.y)};
+        part.lower = {std::min(part.lower.x, place.x), std::min(part.lower.y, place.y)};
+        part.upper = {std::max(part.upper.x, place.x), std::max(part.upper.y, place.y)};
     }
-    return shape;
+    return part;
 }
 
-Shape ShapeOf(ScenePass& pass, const GlassPiece& piece) {
+PicturePart PartOf(ScenePass& pass, const GlassPiece& piece) {
     const SceneRecord& scene = pass.scene;
-    const auto shapeOf = [&pass](const Object3D& mesh, const Mat4& matrix,
-                                 const VertexBuffer& buffer) {
+    const auto partOf = [&pass](const Object3D& mesh, const Mat4& matrix,
+                                const VertexBuffer& buffer) {
         Mat4 toPicture;
         Mat4Multiply(toPicture, matrix, EffectViewProjection(pass.device));
-        Shape shape = ShapeOf(mesh.boxMin, mesh.boxMax, toPicture);
-        shape.dims = IsSeenThrough(pass.device, buffer) ||
-                     (buffer.alternateBuffer != nullptr &&
-                      IsSeenThrough(pass.device, *buffer.alternateBuffer));
-        return shape;
+        PicturePart part = PartOf(mesh.boxMin, mesh.boxMax, toPicture);
+        part.dims = IsSeenThrough(pass.device, buffer) ||
+                    (buffer.alternateBuffer != nullptr &&
+                     IsSeenThrough(pass.device, *buffer.alternateBuffer));
+        return part;
     };
     switch (piece.table) {
         case SceneTable::World: {
             const WorldObjectState& state = scene.worldStates[piece.number];
-            return shapeOf(*scene.worldObjects[piece.number], state.matrix, *state.buffer);
+            return partOf(*scene.worldObjects[piece.number], state.matrix, *state.buffer);
         }
         case SceneTable::Added: {
             const AddedObjectState& state = scene.addedStates[piece.number];
-            return shapeOf(*scene.addedObjects[piece.number], state.matrix, *state.buffer);
+            return partOf(*scene.addedObjects[piece.number], state.matrix, *state.buffer);
         }
         case SceneTable::Clones:
             break;
     }
     const Clone& clone = scene.clones[piece.number];
-    return shapeOf(*SourceOfClone(scene, clone), clone.matrix,
-                   *BufferOfCloneGlass(scene, piece.number));
+    return partOf(*SourceOfClone(scene, clone), clone.matrix,
+                  *BufferOfCloneGlass(scene, piece.number));
 }
 
-// From the nearest one on, each lies behind all that it is seen through.
 int ChooseLayers(ScenePass& pass, std::vector<GlassPiece>& pieces) {
     const bool hasMaps = ShadingMethodOf(pass).shadowTest == ShadowTest::Maps;
-    const int farthest = (hasMaps ? mostLayers : mostLayersWithStencil) - 1;
-    int count = 1;
-    std::vector<Shape> before; // those that something may lie behind
+    std::vector<PicturePart> parts; // from the nearest one on
     for (size_t i = pieces.size(); i-- > 0;) {
-        GlassPiece& piece = pieces[i];
-        Shape shape = ShapeOf(pass, piece);
-        for (const Shape& other : before) {
-            if (other.layer + other.dims > shape.layer && DoOverlap(shape, other)) {
-                shape.layer = std::min(other.layer + other.dims, farthest);
-            }
-        }
-        piece.layer = shape.layer;
-        count = std::max(count, shape.layer + 1);
-        if (shape.dims || shape.layer > 0) {
-            before.push_back(shape);
-        }
+        parts.push_back(PartOf(pass, pieces[i]));
     }
-    return count;
+    const std::vector<int> layers =
+        FindPictureLayers(parts, (hasMaps ? mostLayers : mostLayersWithStencil) - 1);
+    for (size_t i = 0; i < pieces.size(); i++) {
+        pieces[i].layer = layers[pieces.size() - 1 - i];
+    }
+    return std::ranges::max(layers) + 1;
 }
 
 } // namespace
