@@ -75,10 +75,11 @@ Outcome FitTileBorders(Edit& edit, TileFit fit) {
 }
 
 Outcome WarpAroundCylinder(Edit& edit, const WarpOptions& options) {
-    const std::vector<ObjectRef> target = SingleTarget(edit.scene);
-    return !target.empty() && CylindricalWarp(ObjectOf(edit.scene, target.front()), options)
-               ? Done()
-               : NothingToDo();
+    bool isBent = false;
+    Outcome outcome = ChangeMeshes(edit, SingleTarget(edit.scene), [&](Object3D& mesh) {
+        isBent = CylindricalWarp(mesh, options);
+    });
+    return IsDone(outcome) && !isBent ? NothingToDo() : outcome;
 }
 
 Outcome ReplaceFacesByBox(Edit& edit, bool isOriented) {

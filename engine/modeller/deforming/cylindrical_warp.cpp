@@ -7,6 +7,8 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/object_merge.h"
+#include "engine/mesh/subdivision.h"
 #include "engine/mesh/transforms.h"
 
 namespace {
@@ -20,8 +22,7 @@ struct ArcPlace {
 
 // Places along the arc; the object is bent from each to the next one.
 std::array<ArcPlace, arcSteps + 1> LayArc(float angleDegrees, float start, float length,
-                                          bool alongX) {
-    const float radius = length / 3;
+                                          float radius, bool alongX) {
     std::array<ArcPlace, arcSteps + 1> arc;
     for (int i = 0; i <= arcSteps; i++) {
         ArcPlace& place = arc[i];
@@ -38,6 +39,31 @@ std::array<ArcPlace, arcSteps + 1> LayArc(float angleDegrees, float start, float
     return arc;
 }
 
+// How far the longest face reaches along the axis.
+float LongestReach(const Object3D& object, bool alongX) {
+    float longest = 0;
+    for (const ObjectFace& face : object.faces) {
+        const auto [p0, p1, p2] = FaceCorners(object, face);
+        const auto [low, high] =
+            alongX ? std::minmax({p0.x, p1.x, p2.x}) : std::minmax({p0.z, p1.z, p2.z});
+        longest = std::max(longest, high - low);
+    }
+    return longest;
+}
+
+// A plain box has vertices only at both ends of the arc, and hardly anything would be left of it.
+void DivideCoarseFaces(Object3D& object, float angleDegrees, float length, bool alongX) {
+    constexpr float coarseDegrees = 46, fineDegrees = 23; // an eighth of a circle is fine enough
+    constexpr int enoughFaces = 100'000;
+    if (LongestReach(object, alongX) * angleDegrees <= coarseDegrees * length) {
+        return;
+    }
+    while (LongestReach(object, alongX) * angleDegrees > fineDegrees * length &&
+           FaceCount(object) < enoughFaces) {
+        TakeGeometry(object, std::move(*Tesselate(object)));
+    }
+}
+
 } // namespace
 
 bool CylindricalWarp(Object3D& object, const WarpOptions& options) {
@@ -51,6 +77,7 @@ bool CylindricalWarp(Object3D& object, const WarpOptions& options) {
         return false;
     }
 
+    DivideCoarseFaces(object, options.angleDegrees, length, alongX);
     const Mat4 placement = StandingPlacement(object);
     Vec3 centre;
     CenterObjectOnBounds(object, centre);
@@ -67,13 +94,19 @@ bool CylindricalWarp(Object3D& object, const WarpOptions& options) {
 
     const Vec3 low = VertexBounds(object).min;
     const float start = alongX ? low.x : low.z;
-    const auto arc = LayArc(options.angleDegrees, start, length, alongX);
+    // What reached beyond the axis would fold through itself: high objects get a wider arc, and
+    // stand upright on it. Flat ones lean by their height.
+    constexpr float radiusOfHeight = 1.25f;
+    const bool isHigh = size.y > length / 3;
+    const float radius = isHigh ? size.y * radiusOfHeight : length / 3;
+    const auto arc = LayArc(options.angleDegrees, start, length, radius, alongX);
     const auto bend = [&](const Vec3& p) {
+        const Vec3 foot = {p.x, isHigh ? 0 : p.y, p.z};
         const float way = ((alongX ? p.x : p.z) - start) * arcSteps / length;
         const int step = std::clamp(static_cast<int>(way), 0, arcSteps - 1);
         const float part = way - static_cast<float>(step);
         const ArcPlace &from = arc[step], &to = arc[step + 1];
-        return Transformed(p, from.matrix) * (1 - part) + Transformed(p, to.matrix) * part -
+        return Transformed(foot, from.matrix) * (1 - part) + Transformed(foot, to.matrix) * part -
                (from.up * (1 - part) + to.up * part) * (p.y - low.y);
     };
     for (ObjectVertex& vertex : object.vertices) {

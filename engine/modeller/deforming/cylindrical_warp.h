@@ -1,7 +1,8 @@
 #pragma once
 
 // Bends an object around a cylinder. Its longer horizontal side runs along the arc, or the shorter
-// one, and its height becomes the way from the axis. An object without length there stays.
+// one, and its height becomes the way from the axis. Coarse faces are divided first. An object
+// without length there stays.
 
 struct Object3D;
 

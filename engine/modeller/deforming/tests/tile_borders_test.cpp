@@ -4,9 +4,11 @@
 
 #include <cmath>
 #include <map>
+#include <numbers>
 
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/modeller/deforming/cylindrical_warp.h"
 #include "engine/shapes/primitives.h"
 
@@ -120,4 +122,18 @@ TEST(CylindricalWarp, BendsTheLongerSideOrTheShorter) {
     Object3D point;
     point.vertices.resize(3);
     EXPECT_FALSE(CylindricalWarp(point, {}));
+}
+
+// At 360 degrees both ends meet in a ring.
+TEST(CylindricalWarp, HighObjectsDontFoldThroughThemselves) {
+    for (const float angle : {90, 180, 360}) {
+        Object3D cube;
+        CreateBoxMeshShared(cube, 2, 2, 2);
+        const double volume = EnclosedVolume(cube);
+        ASSERT_TRUE(CylindricalWarp(cube, {.angleDegrees = angle}));
+        // Between the radii of 0.5 and 2.5.
+        const double expected = 2 * (2.5 * 2.5 - 0.5 * 0.5) * angle / 360 * std::numbers::pi;
+        EXPECT_NEAR(std::abs(EnclosedVolume(cube)), expected, 0.05 * expected) << angle;
+        EXPECT_GT(EnclosedVolume(cube) * volume, 0) << "inside out";
+    }
 }
