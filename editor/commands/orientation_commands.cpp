@@ -10,6 +10,7 @@
 #include "engine/edit/remodelling/reducing_objects.h"
 #include "engine/edit/remodelling/shape_fitting.h"
 #include "engine/edit/remodelling/tesselations.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 
@@ -46,7 +47,7 @@ Outcome ThinCloud(Edit& edit, const CommandCall& call) {
     return ReduceCloud(edit, static_cast<float>(call.level) / 1000);
 }
 
-// With a picture the faces stay flat, and the picture moves them.
+// With a picture the faces stay flat, and what is bright comes towards the viewer.
 DialogFlow AskAndRound(EditorProgram& program, int id) {
     constexpr float amountPerStep = 0.01f, strengthPerStep = 0.025f;
     const std::optional<ScalingParameters> parameters = co_await AskForScaling(program);
@@ -54,13 +55,15 @@ DialogFlow AskAndRound(EditorProgram& program, int id) {
         co_return;
     }
     RunEdit(program, id, [given = *parameters](Edit& edit) {
-        const bool hasPicture = !given.heights.pixels.empty();
-        const float amount = hasPicture ? 0 : given.scale * amountPerStep;
-        return Then(edit, TesselateObjects(edit, {Tesselation::Round, amount}),
-                    [given, hasPicture](Edit& later, const Outcome& rounded) {
-                        return hasPicture ? RaiseByPicture(later, given.heights,
-                                                           given.scale * strengthPerStep)
-                                          : rounded;
+        if (given.heights.pixels.empty()) {
+            return RoundOutward(edit, given.scale * amountPerStep);
+        }
+        const std::optional<ObjectRef> current = CurrentObject(edit.scene);
+        const bool isInsideOut = current && IsStoredInsideOut(edit.scene, *current);
+        const float strength = given.scale * (isInsideOut ? -strengthPerStep : strengthPerStep);
+        return Then(edit, TesselateObjects(edit, {Tesselation::Round, 0}),
+                    [given, strength](Edit& later, const Outcome&) {
+                        return RaiseByPicture(later, given.heights, strength);
                     });
     });
 }

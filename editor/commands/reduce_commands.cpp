@@ -51,13 +51,15 @@ Outcome DeleteAllLevels(Edit& edit) {
 
 template <Tesselation kind>
 Outcome Divide(Edit& edit) {
-    return TesselateObjects(edit, {.kind = kind, .allMarked = true});
+    constexpr bool followsCurve = kind == Tesselation::RtPatch;
+    return TesselateObjects(edit, {.kind = kind, .followsCurve = followsCurve, .allMarked = true});
 }
 
 DialogFlow AskForLength(EditorProgram& program, int id) {
     if (const std::optional<float> length = co_await AskForValue("Choose Length !")) {
         RunEdit(program, id, [length](Edit& edit) {
-            return TesselateObjects(edit, {Tesselation::LongEdges, *length, true});
+            return TesselateObjects(
+                edit, {.kind = Tesselation::LongEdges, .amount = *length, .allMarked = true});
         });
     }
 }

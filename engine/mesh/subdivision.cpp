@@ -15,6 +15,8 @@
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/packed_mesh.h"
+#include "engine/mesh/smooth_seams.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/mesh/weld.h"
 
 namespace {
@@ -217,28 +219,64 @@ std::unique_ptr<Object3D> SplitFlat(const Object3D& source, const Subdivision& s
     return Subdivide(source, subdivision, place, TakeWeightsAndSelection);
 }
 
-// normalOf gives for each vertex the one whose normal it takes. Midpoints of edges that belong to a
-// single face move only when openEdges is set.
-std::unique_ptr<Object3D> SplitRound(const Object3D& source, const Subdivision& subdivision,
-                                     float amount, const std::vector<int>& normalOf,
-                                     bool openEdges) {
-    assert(normalOf.size() == source.vertices.size());
-    const EdgeMidpointTable& midpoints = subdivision.midpoints;
-    const auto place = [&](int k, auto at) {
-        const int low = midpoints.lowEnd[k], high = midpoints.highEnd[k];
-        KeyVertex midpoint = Middle({at(low).position, at(normalOf[low]).normal},
-                                    {at(high).position, at(normalOf[high]).normal});
-        if (openEdges || midpoints.shared[k]) {
-            const float length =
-                Vec3Length(Position(source.vertices[low]) - Position(source.vertices[high]));
-            midpoint.position -= midpoint.normal * (amount * length);
+// For each midpoint whether divided faces lie on both sides of its edge, also across a seam.
+PackedArray<char> FindInnerEdges(const Object3D& source, const Subdivision& subdivision) {
+    const std::vector<int> placeOf = FindVertexPlaces(source);
+    const auto endsOf = [&](int a, int b) { return std::minmax({placeOf[a], placeOf[b]}); };
+    EdgeMidpointTable edges;
+    edges.vertexCount = VertexCount(source);
+    for (size_t i = 0; i < source.faces.size(); i++) {
+        const ObjectFace& face = source.faces[i];
+        for (int edge = 0; edge < 3 && subdivision.faces[i].pattern == &fourFaces; edge++) {
+            const auto [low, high] = endsOf(Corner(face, edge), Corner(face, (edge + 1) % 3));
+            AddEdgeMidpoint(edges, low, high);
         }
-        return midpoint;
-    };
-    auto result = Subdivide(source, subdivision, place, TakeWeights);
-    ComputeFaceNormals(*result);
+    }
+    FinishEdgeMidpointTable(edges);
+    const EdgeMidpointTable& midpoints = subdivision.midpoints;
+    PackedArray<char> isInner(MidpointCount(midpoints));
+    for (int k = 0; k < MidpointCount(midpoints); k++) {
+        const auto [low, high] = endsOf(midpoints.lowEnd[k], midpoints.highEnd[k]);
+        isInner[k] = edges.shared[FindEdgeMidpoint(edges, low, high)];
+    }
+    return isInner;
+}
+
+// Midpoints on the outline of the divided faces move only when openEdges is set.
+std::unique_ptr<Object3D> SplitRound(const Object3D& source, const Subdivision& subdivision,
+                                     float amount, bool openEdges) {
+    const EdgeMidpointTable& midpoints = subdivision.midpoints;
+    auto result = Subdivide(source, subdivision, OnEdges(midpoints), TakeWeights);
+    const FormerSurface flat = RememberSurface(*result);
+    const std::unique_ptr<Object3D> outward = CopyWholeObject(source);
+    ComputeAngleWeightedNormals(*outward);
+    const PackedArray<char> isInner = FindInnerEdges(source, subdivision);
+    for (int k = 0; k < MidpointCount(midpoints); k++) {
+        if (!openEdges && !isInner[k]) {
+            continue;
+        }
+        const int low = midpoints.lowEnd[k], high = midpoints.highEnd[k];
+        const float way =
+            amount * Vec3Length(Position(source.vertices[low]) - Position(source.vertices[high]));
+        const auto wayOut = [&](auto normalOf) {
+            return (normalOf(low) + normalOf(high)) * (0.5f * -way);
+        };
+        const int vertex = VertexCount(source) + k;
+        SetPosition(result->vertices[vertex],
+                    Position(result->vertices[vertex]) +
+                        wayOut([&](int i) { return outward->vertices[i].normal; }));
+        for (int key = 0; key < KeyCount(source); key++) {
+            result->keys[key].vertices[vertex].position +=
+                wayOut([&](int i) { return outward->keys[key].vertices[i].normal; });
+        }
+    }
+    ComputeVertexNormals(*result);
+    KeepSeamsSmooth(*result, flat);
     return result;
 }
+
+// Smaller objects would burst: they come out as those of this radius do.
+constexpr float smallestPatchRadius = 1;
 
 // Registers the edges of a face that has one longer than the length, and tells how to divide it.
 FaceSplit SplitLongEdges(Subdivision& subdivision, const Object3D& source, const ObjectFace& face,
@@ -300,18 +338,13 @@ std::unique_ptr<Object3D> TesselateSelected(const Object3D& source, int tag) {
 }
 
 std::unique_ptr<Object3D> TesselateRound(const Object3D& source, float amount) {
-    WeldRules rules;
-    rules.distanceSquared = SMALL_EPSILON * SMALL_EPSILON;
-    rules.lastMatch = true;
-    return SplitRound(source, SplitAllFaces(source), amount, FindWeldTargets(source, rules), true);
+    return SplitRound(source, SplitAllFaces(source), amount, true);
 }
 
 std::unique_ptr<Object3D> TesselateRoundSelected(const Object3D& source, float amount) {
-    std::vector<int> ownNormals(source.vertices.size());
-    std::iota(ownNormals.begin(), ownNormals.end(), 0);
     return SplitRound(source,
                       SplitFaces(source, [](const ObjectFace& face) { return face.tag != 0; }),
-                      amount, ownNormals, false);
+                      amount, false);
 }
 
 std::unique_ptr<Object3D> RtPatchObjectDefault(const Object3D& source, float amount) {
@@ -329,25 +362,32 @@ std::unique_ptr<Object3D> RtPatchObject(const Object3D& source, int mode, float 
     if (welded == nullptr) {
         return copy;
     }
-    ComputeVertexNormals(*welded); // a merged vertex has the normal of one of its sides
+    ComputeAngleWeightedNormals(*welded);
     auto result = RtPatch(*welded, mode, amount);
     SplitVerticesByFaceMaps(*result);
+    if (mode == -1) { // it has become one round surface, whatever edges and seams it had
+        ComputeAngleWeightedNormals(*result);
+    }
     return result;
+}
+
+// An arc rises by a quarter of what its end lies below the plane across its beginning.
+float RoundPatchAmount(const Object3D& source) {
+    return -std::max(ObjectRadius(source), smallestPatchRadius) / 4;
 }
 
 std::unique_ptr<Object3D> RtPatch(const Object3D& source, int mode, float amount) {
     const Subdivision subdivision = SplitFaces(
         source, [mode](const ObjectFace& face) { return mode == -1 || face.tag == mode; });
     const EdgeMidpointTable& midpoints = subdivision.midpoints;
-    // Smaller objects would burst: they come out as those of this radius do.
-    constexpr float smallestRadius = 1;
-    const float scale = amount / std::max(ObjectRadius(source), smallestRadius);
+    const float scale = amount / std::max(ObjectRadius(source), smallestPatchRadius);
     const auto place = [&](int k, auto at) {
         const KeyVertex low = at(midpoints.lowEnd[k]), high = at(midpoints.highEnd[k]);
         KeyVertex midpoint = Middle(low, high);
         Vec3Normalize(midpoint.normal);
         if (midpoints.shared[k]) { // else the surface would tear there
-            const float rise = Vec3Dot(high.position - low.position, low.normal);
+            const float rise =
+                Vec3Dot(high.position - low.position, low.normal - high.normal) * 0.5f;
             midpoint.position += midpoint.normal * (rise * scale);
         }
         return midpoint;

@@ -18,15 +18,19 @@ std::unique_ptr<Object3D> Tesselate(const Object3D& source);
 std::unique_ptr<Object3D> TesselateSelected(const Object3D& source, int tag);
 
 // Moves each midpoint along the normal there, by -amount times the length of its edge. Vertices at
-// one place count as one, so that seams stay closed. Tags and marks are cleared.
+// one place count as one, so that seams stay closed, and all sides of a cube bulge alike. Tags and
+// marks are cleared.
 std::unique_ptr<Object3D> TesselateRound(const Object3D& source, float amount);
-// The faces with any tag but 0. Midpoints on their outline stay on the edge, and so do seams.
+// The faces with any tag but 0. Midpoints on their outline stay on the edge.
 std::unique_ptr<Object3D> TesselateRoundSelected(const Object3D& source, float amount);
 
 // ---- Curved patches: each midpoint moves along the normal there, by as much as the edge leaves
-// the plane across its lower vertex, times the amount and divided by the object's radius, or by 1
-// if that is larger. A negative amount moves them outward, and a coarse mesh grows round when that
-// is repeated.
+// the planes across its ends, times the amount and divided by the object's radius, or by 1 if that
+// is larger. A negative amount moves them outward, and a coarse mesh grows round when that is
+// repeated.
+
+// The amount by which the patches follow the curve of the surface: balls stay balls.
+float RoundPatchAmount(const Object3D& source);
 
 // All faces, or with another mode than -1 those with this tag. Seams stay closed. Tags and marks
 // are cleared.

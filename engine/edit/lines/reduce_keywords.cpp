@@ -28,7 +28,10 @@ Outcome CreateLevel(Edit& edit, const KeywordCall& call) {
 
 template <Tesselation kind>
 Outcome Divide(Edit& edit, const KeywordCall& call) {
-    return TesselateObjects(edit, {kind, call.Float(0), call.Has(menuWord) || call.level == 1});
+    return TesselateObjects(edit, {.kind = kind,
+                                   .amount = call.Float(0),
+                                   .followsCurve = call.Has(followCurveWord),
+                                   .allMarked = call.Has(menuWord) || call.level == 1});
 }
 
 Outcome Nurbs(Edit& edit, const KeywordCall& call) {

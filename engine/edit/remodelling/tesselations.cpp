@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/edit/meshes/volume_booleans.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/remodelling/remodelled_meshes.h"
 #include "engine/mesh/face_cleaning.h"
@@ -28,12 +29,13 @@ constexpr TesselationText tesselationTexts[] = {{"TESSELATE", "TESSELATE"},
                                                 {"TESSELATEROUND", "TESSELATE ROUND", true},
                                                 {"RTPATCH", "RTPATCH"}};
 
-std::unique_ptr<Object3D> Divide(Object3D& mesh, Tesselation kind, float amount) {
+std::unique_ptr<Object3D> Divide(Object3D& mesh, const TesselateOptions& options) {
+    const float amount = options.amount;
     const bool takesSome = CopyFaceMarksToTags(mesh) > 0;
     for (ObjectFace& face : mesh.faces) {
         face.tag = face.mark != 0 ? 1 : 0;
     }
-    switch (kind) {
+    switch (options.kind) {
         case Tesselation::Plain:
             return takesSome ? TesselateSelected(mesh, 1) : Tesselate(mesh);
         case Tesselation::Twice: {
@@ -47,7 +49,8 @@ std::unique_ptr<Object3D> Divide(Object3D& mesh, Tesselation kind, float amount)
             return takesSome ? TesselateRoundSelected(mesh, -amount)
                              : TesselateRound(mesh, -amount);
         case Tesselation::RtPatch:
-            return takesSome ? RtPatchObject(mesh, 1, -1) : RtPatchObjectDefault(mesh, -1);
+            return RtPatchObject(mesh, takesSome ? 1 : -1,
+                                 options.followsCurve ? RoundPatchAmount(mesh) : -1);
     }
     return nullptr;
 }
@@ -70,13 +73,20 @@ Outcome TesselateObjects(Edit& edit, const TesselateOptions& options) {
     const bool takesWhole = options.allMarked && edit.scene.multiSelectMode;
     JournalLine(edit, text.keyword +
                           (text.hasAmount ? " " + JournalNumber(options.amount) : std::string()) +
+                          WordIf(options.followsCurve, followCurveWord) +
                           WordIf(options.allMarked, menuWord));
-    const Remodel divide = [kind = options.kind, amount = options.amount](Object3D& copy) {
-        return copy.faces.empty() ? nullptr : Divide(copy, kind, amount);
+    const Remodel divide = [options](Object3D& copy) {
+        return copy.faces.empty() ? nullptr : Divide(copy, options);
     };
     return RemodelObjects(edit, takesWhole ? Targets(edit.scene) : CurrentTarget(edit.scene),
                           takesWhole ? OnWhole(divide) : divide,
                           options.tip != nullptr ? options.tip : text.tip);
+}
+
+Outcome RoundOutward(Edit& edit, float amount) {
+    const std::optional<ObjectRef> current = CurrentObject(edit.scene);
+    const bool isInward = current && IsTurnedInward(edit.scene, *current);
+    return TesselateObjects(edit, {Tesselation::Round, isInward ? -amount : amount});
 }
 
 Outcome QuickNurbs(Edit& edit, const NurbsOptions& options) {

@@ -9,11 +9,15 @@ enum class Tesselation { Plain, Twice, LongEdges, Round, RtPatch };
 struct TesselateOptions {
     Tesselation kind = Tesselation::Plain;
     float amount = 0;          // the length of edges that stay whole, or how round
+    bool followsCurve = false; // RtPatch: balls stay balls, else small ones get bumps
     bool allMarked = false;    // objects of a multiple selection, each as a whole
     const char* tip = nullptr; // instead of the kind's own
 };
+constexpr const char* followCurveWord = "CURVE"; // of the line
 // Divides the selected faces, or all.
 Outcome TesselateObjects(Edit& edit, const TesselateOptions& options);
+// Tesselation::Round, but a positive amount bulges every body, whichever way its faces look.
+Outcome RoundOutward(Edit& edit, float amount);
 
 struct NurbsOptions {
     bool simple = false;   // four faces of each instead of nine

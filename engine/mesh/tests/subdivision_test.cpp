@@ -156,14 +156,23 @@ TEST(Subdivision, VertexKeys) {
     }
 }
 
-// Vertices within SMALL_EPSILON count as one for the normals: the last one before that stays.
-TEST(Subdivision, RoundTakesTheLastOfSeveralClosePlaces) {
-    Object3D object =
-        MakeMesh({{0, 0, 0}, {0.0015f, 0, 0}, {0.0008f, 0, 0}, {2, 0, 0}, {0, 0, 2}}, {{2, 3, 4}});
-    object.vertices[0].normal = {0, 4, 0};
-    object.vertices[1].normal = {0, 8, 0};
-    const auto result = TesselateRound(object, 0);
-    EXPECT_EQ(result->vertices[5].normal, (Vec3{0, 4, 0})); // half of vertex 1
+// With seams at its edges, where each side has vertices of its own, and without.
+TEST(Subdivision, RoundBulgesAllSidesOfACubeAlike) {
+    for (const auto create : {CreateBoxMesh, CreateBoxMeshShared}) {
+        Object3D cube;
+        create(cube, 2, 2, 2);
+        for (ObjectFace& face : cube.faces) {
+            face.tag = 1;
+        }
+        for (const auto& rounded :
+             {TesselateRound(cube, -0.1f), TesselateRoundSelected(cube, -0.1f),
+              RtPatchObjectDefault(cube, -1)}) {
+            const ObjectBounds bounds = VertexBounds(*rounded);
+            EXPECT_GT(bounds.max.x, 1.1f);
+            ExpectNear(bounds.max, Vec3{1, 1, 1} * bounds.max.x, 1e-5f);
+            ExpectNear(bounds.min, Vec3{-1, -1, -1} * bounds.max.x, 1e-5f);
+        }
+    }
 }
 
 TEST(Subdivision, LongEdges) {
@@ -226,6 +235,19 @@ TEST(Subdivision, WeightsBetweenTwoVertices) {
     const ObjectVertex midpoint = TesselateLongEdges(object, 1)->vertices[3];
     EXPECT_EQ(midpoint.bones, (std::array<uint16_t, 4>{4, 6, 0, 0}));
     EXPECT_EQ(midpoint.weights, (std::array<float, 4>{0.8f, 0.2f, 0, 0}));
+}
+
+TEST(Subdivision, PatchesMakeACubeABall) {
+    Object3D cube;
+    CreateBoxMesh(cube, 2, 2, 2);
+    const float radius = ObjectRadius(cube);
+    for (int i = 0; i < 3; i++) {
+        cube = std::move(*RtPatchObjectDefault(cube, RoundPatchAmount(cube)));
+    }
+    for (const ObjectVertex& vertex : cube.vertices) {
+        EXPECT_NEAR(Vec3Length(Position(vertex)), radius, 0.1f * radius);
+        EXPECT_GT(Vec3Dot(vertex.normal, Position(vertex)), 0.9f * radius) << "a seam shows";
+    }
 }
 
 TEST(Subdivision, SmallPatchesDontBurst) {

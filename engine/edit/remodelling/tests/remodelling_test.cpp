@@ -390,6 +390,23 @@ TEST_F(RemodellingTest, SmoothingIsAsItsPreviewShowedIt) {
     EXPECT_EQ(FaceCount(Mesh(Sample::block)), faces);
 }
 
+TEST_F(RemodellingTest, RoundingBulgesEveryKindOfCube) {
+    for (const int status : {roomStatus, solidStatus}) {
+        for (const bool looksInward : {false, true}) {
+            auto cube = std::make_unique<Object3D>();
+            CreateBoxMesh(*cube, 2, 2, 2);
+            cube->status = status;
+            if (looksInward) {
+                TurnFacesRound(*cube);
+            }
+            const ObjectRef object = AddNewObject(scene, false, std::move(cube)).value();
+            MakeCurrent(scene, object);
+            ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) { return RoundOutward(run, 0.1f); })));
+            EXPECT_GT(std::abs(EnclosedVolume(Mesh(object))), 9) << status << looksInward;
+        }
+    }
+}
+
 TEST_F(RemodellingTest, RebuiltFacesKeepBreaksOfTheMap) {
     for (const float stretch : {1.0f, 2.0f}) { // of the map on the right half
         auto grid = std::make_unique<Object3D>(MakeGrid(4));
