@@ -4,6 +4,7 @@
 #include <cassert>
 #include <functional>
 #include <limits>
+#include <span>
 
 #include "engine/math/axes.h"
 #include "engine/mesh/corner_maps.h"
@@ -14,6 +15,8 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
+#include "engine/mesh/ray_tests.h"
+#include "engine/mesh/smooth_seams.h"
 #include "engine/mesh/vertex_places.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/quick_nurbs.h"
@@ -36,11 +39,93 @@ float ShortestUsefulEdge(const Object3D& object) {
     return shortest;
 }
 
-void MoveAlongNormal(Object3D& object, int vertex, float distance) {
-    ObjectVertex& moved = object.vertices[vertex];
-    SetPosition(moved, Position(moved) + moved.normal * distance);
-    for (VertexKey& key : object.keys) {
-        key.vertices[vertex].position += key.vertices[vertex].normal * distance;
+// How far it is across the body where it is thin, but not at its few thinnest places. A sheet has
+// no other side.
+float WidthAcross(const Object3D& object) {
+    constexpr int mostProbes = 1000, thinPart = 4;
+    constexpr float leastPart = 1e-4f; // nearer faces lie on this one
+    const ObjectBounds bounds = VertexBounds(object);
+    const float reach = Vec3Length(bounds.max - bounds.min);
+    std::vector<float> widths;
+    for (int i = 0; i < FaceCount(object); i += FaceCount(object) / mostProbes + 1) {
+        const auto [p0, p1, p2] = FaceCorners(object, object.faces[i]);
+        const Vec3 middle = (p0 + p1 + p2) * (1 / 3.0f);
+        Vec3 normal = Cross(p2 - p0, p1 - p0);
+        Vec3Normalize(normal);
+        float& width = widths.emplace_back(std::numeric_limits<float>::max());
+        for (const float side : {reach, -reach}) {
+            for (const FaceMeeting& met :
+                 FindFacesOnSegment(object, middle, middle + normal * side)) {
+                width = met.distance > leastPart * reach ? std::min(width, met.distance) : width;
+            }
+        }
+    }
+    const auto thin = widths.begin() + static_cast<std::ptrdiff_t>(widths.size()) / thinPart;
+    std::ranges::nth_element(widths, thin);
+    return *thin;
+}
+
+// How far each vertex has to go so that the faces around it all move by 1 along their normals, or
+// nearly so where they are many: the corners of a cube go farther than its sides. at(i) gives
+// vertex i with the mean normal at its place.
+template <typename At>
+std::vector<Vec3> FindWaysOut(const Object3D& object, std::span<const int> places, At at) {
+    // The least squares of what the faces lack. A little weight holds to the mean normal, for the
+    // directions that no face tells.
+    constexpr float holding = 0.01f, farthest = 3;
+    struct Equations {
+        std::array<Vec3, 3> rows = {Vec3{holding, 0, 0}, Vec3{0, holding, 0}, Vec3{0, 0, holding}};
+        Vec3 right;
+    };
+    std::vector<Equations> equations(object.vertices.size());
+    for (const ObjectFace& face : object.faces) {
+        const Vec3 p0 = at(face.n0).position;
+        Vec3 normal = Cross(at(face.n2).position - p0, at(face.n1).position - p0);
+        Vec3Normalize(normal);
+        for (const int vertex : {face.n0, face.n1, face.n2}) {
+            auto& [rows, right] = equations[places[vertex]];
+            for (int axis = 0; axis < 3; axis++) {
+                rows[axis] += normal * AxisValue(normal, axis);
+            }
+            right += normal;
+        }
+    }
+    std::vector<Vec3> ways(object.vertices.size());
+    for (int i = 0; i < VertexCount(object); i++) {
+        const auto& [rows, right] = equations[places[i]];
+        const Vec3 wanted = right + at(i).normal * holding;
+        const Vec3 x = Cross(rows[1], rows[2]);
+        ways[i] = (x * wanted.x + Cross(rows[2], rows[0]) * wanted.y +
+                   Cross(rows[0], rows[1]) * wanted.z) *
+                  (1 / Vec3Dot(rows[0], x));
+        ways[i] *= std::min(1.0f, farthest / Vec3Length(ways[i]));
+    }
+    return ways;
+}
+
+// Moves the second and the fourth part of the vertices, which are copies of the sheet's.
+void MoveCopiesOut(Object3D& result, const Object3D& sheet, std::span<const int> places,
+                   float distance) {
+    const std::unique_ptr<Object3D> turned = DuplicateObject3D(sheet);
+    ComputeAngleWeightedNormals(*turned);
+    const int count = VertexCount(sheet);
+    const std::vector<Vec3> ways = FindWaysOut(sheet, places, [&](int i) {
+        return KeyVertex{Position(turned->vertices[i]), turned->vertices[i].normal};
+    });
+    for (int i = 0; i < count; i++) {
+        for (const int copy : {count + i, 3 * count + i}) {
+            SetPosition(result.vertices[copy],
+                        Position(result.vertices[copy]) + ways[i] * distance);
+        }
+    }
+    for (int key = 0; key < KeyCount(sheet); key++) {
+        const std::vector<Vec3> keyWays =
+            FindWaysOut(sheet, places, [&](int i) { return turned->keys[key].vertices[i]; });
+        for (int i = 0; i < count; i++) {
+            for (const int copy : {count + i, 3 * count + i}) {
+                result.keys[key].vertices[copy].position += keyWays[i] * distance;
+            }
+        }
     }
 }
 
@@ -48,19 +133,23 @@ void MoveAlongNormal(Object3D& object, int vertex, float distance) {
 
 std::unique_ptr<Object3D> AddThickness(const Object3D& source, float factor) {
     assert(IsSoundMesh(source));
-    constexpr float anyMapDistance = 100;
-    const std::unique_ptr<Object3D> copy = DuplicateObject3D(source);
-    for (ObjectFace& face : copy->faces) {
-        face.mark = 0;
-    }
-    CopyVertexMapsToFaces(*copy);
-    const std::unique_ptr<Object3D> sheet =
-        MergeCloseVertices(*copy, WeldDistance(*copy), anyMapDistance, true);
-    if (sheet == nullptr) {
+    constexpr float mostAcross = 0.2f; // so that twice as thick walls still leave room
+    const std::unique_ptr<Object3D> sheet = DuplicateObject3D(source);
+    const std::vector<int> places = FindVertexPlaces(*sheet);
+    std::erase_if(sheet->faces, [&](const ObjectFace& face) {
+        const int a = places[face.n0], b = places[face.n1], c = places[face.n2];
+        return a == b || b == c || c == a;
+    });
+    if (sheet->faces.empty()) {
         return nullptr;
     }
-    BuildFaceNeighbours(*sheet);
-    const float distance = ShortestUsefulEdge(*sheet) * factor;
+    for (ObjectFace& face : sheet->faces) {
+        face.mark = 0;
+    }
+    CopyVertexMapsToFaces(*sheet);
+    BuildFaceNeighboursWelded(*sheet);
+    const float distance =
+        std::min(ShortestUsefulEdge(*sheet), mostAcross * WidthAcross(*sheet)) * factor;
 
     // The vertices of the sheet, of its copy, and both again for the rim, which has its own
     // normals.
@@ -72,10 +161,7 @@ std::unique_ptr<Object3D> AddThickness(const Object3D& source, float factor) {
     auto result = std::make_unique<Object3D>();
     CopyObjectHeader(*result, source);
     CopyVertices(*result, *sheet, vertices);
-    for (int i = 0; i < count; i++) {
-        MoveAlongNormal(*result, count + i, distance);
-        MoveAlongNormal(*result, 3 * count + i, distance);
-    }
+    MoveCopiesOut(*result, *sheet, places, distance);
 
     result->faces = sheet->faces;
     for (ObjectFace face : sheet->faces) {
@@ -107,7 +193,14 @@ std::unique_ptr<Object3D> AddThickness(const Object3D& source, float factor) {
     for (ObjectVertex& vertex : result->vertices) {
         vertex.keyFlag = 0;
     }
-    SplitVerticesByFaceMaps(*result);
+    // The shells stay as smooth as the sheet was; the rim makes edges with them.
+    for (int i = 0; i < count; i++) {
+        result->vertices[count + i].normal = -sheet->vertices[i].normal;
+        result->vertices[2 * count + i].normal = result->vertices[3 * count + i].normal = {};
+    }
+    const FormerSurface former = RememberSurface(*result);
+    ComputeVertexNormals(*result);
+    KeepSeamsSmooth(*result, former);
     CompactObjectVertices(*result);
     return result;
 }

@@ -7,7 +7,8 @@
 struct Object3D;
 
 // The surface, a copy of it along the normals, and a rim that joins their open edges. They are the
-// shortest edge apart, times the factor. All faces look inward. Null: the surface has no area.
+// shortest edge apart, but at most a fifth of the way across a body, times the factor; everywhere
+// alike. All faces look inward. Null: the surface has no area.
 std::unique_ptr<Object3D> AddThickness(const Object3D& source, float factor);
 
 struct VolumOptions {

@@ -1,3 +1,5 @@
+#include <set>
+
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
@@ -46,8 +48,11 @@ TEST(QuickNurbs, RoundsClosedMeshesAndHoldsBorders) {
         EXPECT_EQ(FaceCount(*cube), 12 * parts);
         EXPECT_TRUE(IsClosed(*cube));
         EXPECT_EQ(CountSelected(*cube), VertexCount(*cube)) << "none is held";
-        EXPECT_LT(ObjectExtentAlongAxis(*cube, 0), 1.7f);
-        EXPECT_GT(ObjectExtentAlongAxis(*cube, 0), 0.7f);
+        const ObjectBounds bounds = VertexBounds(*cube);
+        ExpectNear(bounds.max, Vec3{1, 1, 1} * bounds.max.x, 1e-4f);
+        ExpectNear(bounds.min, Vec3{-1, -1, -1} * bounds.max.x, 1e-4f);
+        EXPECT_LT(ObjectRadius(*cube), 1.4f * bounds.max.x) << "its corners are round";
+        EXPECT_GT(std::abs(EnclosedVolume(*cube)), 0.75 * 8) << "it has not shrunk";
 
         const auto sheet = QuickNurbsSmooth(MakeGrid(1), division);
         ASSERT_NE(sheet, nullptr);
@@ -107,6 +112,31 @@ TEST(Thickness, ASheetBecomesAClosedBody) {
         }
         EXPECT_TRUE(IsClosed(*body));
         EXPECT_NEAR(EnclosedVolume(*body), -2, 1e-3); // inside out
+    }
+}
+
+// A cube, and one without its lid: their walls stay apart, and are as thick at the edges as
+// between.
+TEST(Thickness, WallsOfABoxAreEven) {
+    Object3D cube = WithNormals(MakeSplitCube());
+    cube.keys = {{"WIDE", std::vector<KeyVertex>(cube.vertices.size())}};
+    for (int i = 0; i < VertexCount(cube); i++) {
+        const auto [x, y, z] = Position(cube.vertices[i]);
+        cube.keys[0].vertices[i].position = {2 * x, y, z};
+    }
+    for (const int faceCount : {12, 10}) {
+        cube.faces.resize(faceCount);
+        const auto body = AddThickness(cube, 2);
+        ASSERT_NE(body, nullptr);
+        EXPECT_TRUE(IsClosed(*body));
+        const float wall = 0.2f * 2 * 2; // of the way across
+        std::set<float> places, keyPlaces;
+        for (int i = 0; i < VertexCount(*body); i++) {
+            places.insert(std::abs(body->vertices[i].x));
+            keyPlaces.insert(std::abs(body->keys[0].vertices[i].position.x));
+        }
+        EXPECT_NEAR(std::abs(*places.begin() - *places.rbegin()), wall, 0.01f * wall);
+        EXPECT_NEAR(std::abs(*keyPlaces.begin() - *keyPlaces.rbegin()), wall, 0.01f * wall);
     }
 }
 
