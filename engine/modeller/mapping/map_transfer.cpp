@@ -158,6 +158,20 @@ std::vector<uint8_t> ProjectFaces(const Transfer& transfer, Object3D& mesh, JobC
     return isDone;
 }
 
+// The face of the source whose map goes on over a face that lies on no chart. Of two charts that
+// meet there, the first takes all faces that reach it: else the border would have a saw's teeth.
+int FaceToContinue(const Transfer& transfer, const std::array<Vec3, 3>& corners) {
+    const auto chartOf = [&](int face) { return transfer.source->faces[face].tag; };
+    int chosen = NearestFace(transfer, (corners[0] + corners[1] + corners[2]) * (1.0f / 3));
+    for (const Vec3& corner : corners) {
+        const int nearest = chosen >= 0 ? NearestFace(transfer, corner) : -1;
+        if (nearest >= 0 && chartOf(nearest) < chartOf(chosen)) {
+            chosen = nearest;
+        }
+    }
+    return chosen;
+}
+
 // The map of the nearest face goes on beyond its border.
 void ContinueMaps(const Transfer& transfer, Object3D& mesh, const std::vector<uint8_t>& isDone,
                   JobControl* control) {
@@ -169,8 +183,7 @@ void ContinueMaps(const Transfer& transfer, Object3D& mesh, const std::vector<ui
             }
             ObjectFace& face = mesh.faces[i];
             const std::array<Vec3, 3> corners = FaceCorners(mesh, face);
-            const int nearest =
-                NearestFace(transfer, (corners[0] + corners[1] + corners[2]) * (1.0f / 3));
+            const int nearest = FaceToContinue(transfer, corners);
             if (nearest < 0) {
                 continue;
             }
@@ -218,6 +231,9 @@ std::unique_ptr<Object3D> TransferMaps(const Object3D& source, const Object3D& m
             }
         }
         mapped = TesselateTaggedVertices(*mapped);
+        for (ObjectVertex& vertex : mapped->vertices) {
+            Vec3Normalize(vertex.normal); // those of new ones are means
+        }
         CopyVertexMapsToFaces(*mapped);
         isDone = ProjectFaces(transfer, *mapped, control);
         ContinueMaps(transfer, *mapped, isDone, control);
