@@ -20,6 +20,7 @@
 #include "engine/mesh/vertex_places.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/quick_nurbs.h"
+#include "engine/modeller/modelling/raised_vertices.h"
 #include "engine/modeller/modelling/reducing.h"
 
 namespace {
@@ -65,67 +66,41 @@ float WidthAcross(const Object3D& object) {
     return *thin;
 }
 
-// How far each vertex has to go so that the faces around it all move by 1 along their normals, or
-// nearly so where they are many: the corners of a cube go farther than its sides. at(i) gives
-// vertex i with the mean normal at its place.
-template <typename At>
-std::vector<Vec3> FindWaysOut(const Object3D& object, std::span<const int> places, At at) {
-    // The least squares of what the faces lack. A little weight holds to the mean normal, for the
-    // directions that no face tells.
-    constexpr float holding = 0.01f, farthest = 3;
-    struct Equations {
-        std::array<Vec3, 3> rows = {Vec3{holding, 0, 0}, Vec3{0, holding, 0}, Vec3{0, 0, holding}};
-        Vec3 right;
-    };
-    std::vector<Equations> equations(object.vertices.size());
-    for (const ObjectFace& face : object.faces) {
-        const Vec3 p0 = at(face.n0).position;
-        Vec3 normal = Cross(at(face.n2).position - p0, at(face.n1).position - p0);
-        Vec3Normalize(normal);
-        for (const int vertex : {face.n0, face.n1, face.n2}) {
-            auto& [rows, right] = equations[places[vertex]];
-            for (int axis = 0; axis < 3; axis++) {
-                rows[axis] += normal * AxisValue(normal, axis);
-            }
-            right += normal;
-        }
-    }
-    std::vector<Vec3> ways(object.vertices.size());
-    for (int i = 0; i < VertexCount(object); i++) {
-        const auto& [rows, right] = equations[places[i]];
-        const Vec3 wanted = right + at(i).normal * holding;
-        const Vec3 x = Cross(rows[1], rows[2]);
-        ways[i] = (x * wanted.x + Cross(rows[2], rows[0]) * wanted.y +
-                   Cross(rows[0], rows[1]) * wanted.z) *
-                  (1 / Vec3Dot(rows[0], x));
-        ways[i] *= std::min(1.0f, farthest / Vec3Length(ways[i]));
-    }
-    return ways;
-}
-
-// Moves the second and the fourth part of the vertices, which are copies of the sheet's.
+// Moves the second and the fourth part of the vertices, which are copies of the sheet's, so that
+// the faces around them all go as far.
 void MoveCopiesOut(Object3D& result, const Object3D& sheet, std::span<const int> places,
                    float distance) {
-    const std::unique_ptr<Object3D> turned = DuplicateObject3D(sheet);
-    ComputeAngleWeightedNormals(*turned);
-    const int count = VertexCount(sheet);
-    const std::vector<Vec3> ways = FindWaysOut(sheet, places, [&](int i) {
-        return KeyVertex{Position(turned->vertices[i]), turned->vertices[i].normal};
-    });
-    for (int i = 0; i < count; i++) {
-        for (const int copy : {count + i, 3 * count + i}) {
-            SetPosition(result.vertices[copy],
-                        Position(result.vertices[copy]) + ways[i] * distance);
-        }
+    std::vector<int> placeOfCorner;
+    for (const ObjectFace& face : sheet.faces) {
+        placeOfCorner.insert(placeOfCorner.end(),
+                             {places[face.n0], places[face.n1], places[face.n2]});
     }
-    for (int key = 0; key < KeyCount(sheet); key++) {
-        const std::vector<Vec3> keyWays =
-            FindWaysOut(sheet, places, [&](int i) { return turned->keys[key].vertices[i]; });
-        for (int i = 0; i < count; i++) {
-            for (const int copy : {count + i, 3 * count + i}) {
-                result.keys[key].vertices[copy].position += keyWays[i] * distance;
+    const int count = VertexCount(sheet);
+    const GroupedNumbers corners = GroupNumbers(placeOfCorner, count);
+    std::vector<Vec3> normals, ways(count);
+    const auto move = [&](auto placeOf, auto setPlace) {
+        for (int place = 0; place < count; place++) {
+            normals.clear();
+            for (const int corner : corners[place]) {
+                const ObjectFace& face = sheet.faces[corner / 3];
+                const Vec3 from = placeOf(face.n0);
+                Vec3& normal =
+                    normals.emplace_back(Cross(placeOf(face.n2) - from, placeOf(face.n1) - from));
+                Vec3Normalize(normal);
             }
+            ways[place] = RiseAlongAll(normals).value_or(Vec3()) * distance;
         }
+        for (int i = 0; i < count; i++) {
+            const Vec3 moved = placeOf(i) + ways[places[i]];
+            setPlace(count + i, moved);
+            setPlace(3 * count + i, moved);
+        }
+    };
+    move([&](int i) { return Position(sheet.vertices[i]); },
+         [&](int i, const Vec3& place) { SetPosition(result.vertices[i], place); });
+    for (int key = 0; key < KeyCount(sheet); key++) {
+        move([&](int i) { return sheet.keys[key].vertices[i].position; },
+             [&](int i, const Vec3& place) { result.keys[key].vertices[i].position = place; });
     }
 }
 
