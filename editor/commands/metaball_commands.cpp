@@ -6,6 +6,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
 #include "editor/viewport/metaball_preview.h"
+#include "engine/edit/core/losses.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/face_tags.h"
@@ -36,11 +37,14 @@ Outcome PlaceSurface(Edit& edit, MetaballField& field) {
     ClearObjectTags(*surface);
     PutObject(*surface, {});
     surface->status = roomStatus;
+    Belongings before = CountBelongings(scene);
+    before.links = 0; // they are tubes of the surface
     scene.worldLinks.clear();
     DeleteObjects(scene, FindBalls(scene));
     edit.bench.metaballsDirty = true;
     scene.orbitAngles.distance = orbitDistance;
-    return AddNewObject(scene, false, std::move(surface)) ? Done() : TooManyObjects(false);
+    return AddNewObject(scene, false, std::move(surface)) ? TellLosses(scene, before, Done())
+                                                          : TooManyObjects(false);
 }
 
 Outcome CompileBalls(Edit& edit, int iterations) {

@@ -58,7 +58,8 @@ void ShowStatusText(EditorProgram& program, std::string_view text) {
     }
     // A long one makes way for the next as soon as a short one.
     const float extraFrames = FramesOfTip(tip.statusTipText) - statusTipFrames;
-    if (text.empty() || tip.statusTipCountdown > extraFrames) {
+    const bool isMoreThanName = IsSentence(text) && !IsSentence(tip.statusTipText);
+    if (text.empty() || (tip.statusTipCountdown > extraFrames && !isMoreThanName)) {
         return;
     }
     tip.statusTipText = text;

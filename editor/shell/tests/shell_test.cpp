@@ -734,6 +734,7 @@ TEST_F(Shell, SentencesAtThePointerWaitForTheNextKey) {
     window.Show();
     program.window = &window;
     for (const bool isSentence : {false, true}) {
+        ShowStatusText(program, "SET EXTERIOR");
         ShowStatusText(program, isSentence ? "MERGE. Gone: links." : "MERGE");
         for (int frame = 0; frame < 3 * statusTipFrames; frame++) {
             UpdateStatusTip(program);

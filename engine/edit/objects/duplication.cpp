@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "engine/edit/core/instances.h"
+#include "engine/edit/core/losses.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/edit/objects/line_words.h"
@@ -177,11 +178,13 @@ Outcome CompileToMorphObject(Edit& edit) {
 
     PutObject(*morph, {});
     morph->status = roomStatus;
+    const Belongings before = CountBelongings(scene);
     DeleteObjects(scene, shapes);
     scene.multiSelectMode = false;
     scene.orbitAngles.distance = newObjectOrbitDistance;
-    return AddNewObject(scene, false, std::move(morph)) ? Done("COMPILE TO MORPH")
-                                                        : TooManyObjects(false);
+    return AddNewObject(scene, false, std::move(morph))
+               ? TellLosses(scene, before, Done("COMPILE TO MORPH"))
+               : TooManyObjects(false);
 }
 
 Outcome ExpandMorph(Edit& edit) {
@@ -197,6 +200,8 @@ Outcome ExpandMorph(Edit& edit) {
     }
 
     const bool isInsideOut = IsStoredInsideOut(scene, source.front());
+    Belongings before = CountBelongings(scene);
+    before.vertexKeys = 0; // they become objects
     DeleteObjects(scene, source);
     const float spacing = spacingInRadii * ObjectRadius(*morph);
     const int first = WorldObjectCount(scene);
@@ -218,7 +223,7 @@ Outcome ExpandMorph(Edit& edit) {
     }
     scene.editTargetAdded = false;
     scene.selectedObjectIndex = {first, -1};
-    return Done("EXPAND MORPH");
+    return TellLosses(scene, before, Done("EXPAND MORPH"));
 }
 
 Outcome RemoveVertexKeys(Edit& edit) {

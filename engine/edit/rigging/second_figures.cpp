@@ -2,6 +2,7 @@
 
 #include "engine/animation/key_edits.h"
 #include "engine/animation/key_ranges.h"
+#include "engine/edit/core/losses.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/rigging/bone_trees.h"
 #include "engine/mesh/normals.h"
@@ -173,6 +174,8 @@ Outcome MergeSecondFigure(Edit& edit, int node) {
     if (shift + added > maximumBones || tree.bones[node].children.size() >= maximumBoneChildren) {
         return Refused("There is no room for so many bones.");
     }
+    Belongings before = CountBelongings(scene);
+    before.bones = before.poses = 0; // the first figure gets those of the second
     MovePivot(edit, objects->second, PlaceOf(objects->mesh));
     for (ObjectVertex& vertex : objects->secondMesh.vertices) {
         for (uint16_t& bone : vertex.bones) {
@@ -188,7 +191,7 @@ Outcome MergeSecondFigure(Edit& edit, int node) {
     DeleteWorldObject(scene, objects->second.index);
     MakeCurrent(scene, *FindObjectById(scene, id));
     scene.selectedObjectIndex[1] = scene.selectedObjectIndex[0];
-    return Done();
+    return TellLosses(scene, before, Done());
 }
 
 Outcome GraftSecondObject(Edit& edit, int node, bool atNode) {
