@@ -35,7 +35,10 @@ Belongings CountBelongings(const SceneRecord& scene) {
 }
 
 void AddLosses(Outcome& outcome, std::string_view losses) {
-    outcome.tip += Joined(outcome.tip.empty() ? "" : ". ", "Gone: ", losses, ".");
+    const std::string_view between = outcome.tip.empty()          ? ""
+                                     : outcome.tip.ends_with('.') ? " "
+                                                                  : ". ";
+    outcome.tip += Joined(between, "Gone: ", losses, ".");
 }
 
 Outcome TellLosses(const SceneRecord& scene, const Belongings& before, Outcome outcome) {

@@ -17,11 +17,12 @@ struct LinearityText {
     float mapDistance;
 };
 
-constexpr LinearityText linearities[] = {{"LINEAR", "LINEAR", 0.0001f},
-                                         {"LINEARAPPROX", "LINEAR APPROX", 0.001f},
-                                         {"LINEARMESH", "LINEAR MESH, MAP THE TEXTURE ANEW", 100},
-                                         {"LINEARIZE", "LINEAR APPROX", 0.04f},
-                                         {"LINEARIZE MORE", "LINEAR APPROX", 0.08f}};
+constexpr LinearityText linearities[] = {
+    {"LINEAR", "LINEAR", 0.0001f},
+    {"LINEARAPPROX", "LINEAR APPROX", 0.001f},
+    {"LINEARMESH", "LINEAR MESH. The texture has to be mapped anew.", 100},
+    {"LINEARIZE", "LINEAR APPROX", 0.04f},
+    {"LINEARIZE MORE", "LINEAR APPROX", 0.08f}};
 
 void WeldDetailLevels(SceneRecord& scene, const std::vector<ObjectRef>& objects,
                       const Remodel& weld) {
