@@ -1,10 +1,13 @@
-// What the editor does around each edit, beside 1.6 million faces: bringing the scene up to date,
-// and undo by comparison. The argument is the number of objects that the faces are spread over.
+// What the editor does around each edit, beside 1.6 million faces or with them: keeping seams
+// smooth, bringing the scene up to date, and undo by comparison. The argument is the number of
+// objects that the faces are spread over.
 
 #include <benchmark/benchmark.h>
 
 #include <cmath>
 
+#include "engine/edit/core/edit.h"
+#include "engine/edit/core/workbench.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/render/render_device.h"
@@ -60,6 +63,27 @@ struct LargeScene {
 void OfBothScenes(benchmark::internal::Benchmark* benchmark) {
     benchmark->Arg(1)->Arg(16000)->Unit(benchmark::kMillisecond)->UseRealTime();
 }
+
+// The operation itself only moves the vertices and computes their normals.
+void MoveVertices(benchmark::State& state) {
+    LargeScene large(state);
+    Workbench bench;
+    Edit edit = {large.scene, bench};
+    for (auto _ : state) {
+        const Outcome outcome = ChangeMeshes(edit, {{false, 0}}, [](Object3D& mesh) {
+            for (ObjectVertex& vertex : mesh.vertices) {
+                vertex.y *= 0.999f;
+            }
+            ComputeVertexNormals(mesh);
+        });
+        benchmark::DoNotOptimize(outcome);
+    }
+}
+BENCHMARK(MoveVertices)
+    ->Name("MoveAllVertices/Brackfen")
+    ->Arg(1)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 
 void UpdateUnchanged(benchmark::State& state) {
     LargeScene large(state);

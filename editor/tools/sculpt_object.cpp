@@ -4,8 +4,8 @@
 
 #include "engine/geometry/filled_holes.h"
 #include "engine/geometry/surface.h"
-#include "engine/mesh/normals.h"
 #include "engine/mesh/object_swap.h"
+#include "engine/mesh/smooth_seams.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/triangulate_polygon.h"
 #include "engine/modeller/cutting/capped_cuts.h"
@@ -14,7 +14,7 @@
 namespace {
 
 void FinishChange(Object3D& mesh) {
-    ComputeVertexNormals(mesh);
+    ComputeNormalsKeepingSeams(mesh);
     mesh.changed = true;
 }
 
@@ -71,7 +71,7 @@ bool StartSculptObject(SculptTool& tool, const SceneObjects& scene, int worldObj
         copy.keys = source.keys;
         const Mat4 placement = StandingPlacement(source);
         BakeMatricesIntoObject(copy, placement, placement);
-        ComputeVertexNormals(copy);
+        ComputeNormalsKeepingSeams(copy);
         started.sculptSource = scene.worldStates[worldObject].id;
         started.sculptFlipFaces = IsStoredInsideOut(scene, {false, worldObject});
         started.sculptFaceTexture = source.faces.empty() ? 0 : source.faces[0].nt;
@@ -180,6 +180,6 @@ std::unique_ptr<Object3D> FinishedSculptObject(const SculptTool& tool) {
     object->x = middle.x;
     object->y = middle.y;
     object->z = middle.z;
-    ComputeVertexNormals(*object);
+    ComputeNormalsKeepingSeams(*object);
     return object;
 }

@@ -9,6 +9,7 @@
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/plane_index.h"
+#include "engine/mesh/smooth_seams.h"
 
 namespace {
 
@@ -182,7 +183,7 @@ int TagPlanes(Object3D& object) {
 
 int TagParts(Object3D& object, void (*buildNeighbours)(Object3D&)) {
     ClearFaceTags(object);
-    ComputeVertexNormals(object);
+    ComputeNormalsKeepingSeams(object);
     buildNeighbours(object);
 
     constexpr int leftOut = -666;

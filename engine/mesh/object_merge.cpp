@@ -8,6 +8,7 @@
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/smooth_seams.h"
 #include "engine/mesh/weld.h"
 
 namespace {
@@ -49,6 +50,32 @@ void Append(Object3D& object, const Object3D& other) {
         }
     }
     object.hasNeighbours = object.hasNeighbours && other.hasNeighbours;
+}
+
+bool LacksNormals(const Object3D& object) {
+    const auto lacksOne = [](const auto& part) { return part.normal == Vec3(); };
+    return std::ranges::any_of(object.vertices, lacksOne) ||
+           std::ranges::any_of(object.faces, lacksOne) ||
+           std::ranges::any_of(object.keys, [&](const VertexKey& key) {
+               return std::ranges::any_of(key.vertices, lacksOne);
+           });
+}
+
+// Nothing has moved: what has a normal keeps it.
+void ComputeMissingNormals(Object3D& object) {
+    if (!LacksNormals(object)) {
+        return;
+    }
+    const PackedArray<Vec3> normals = RememberSurface(object).normals;
+    const std::vector<VertexKey> keys = object.keys;
+    ComputeVertexNormals(object);
+    const auto keep = [](Vec3& normal, const Vec3& own) { normal = own == Vec3() ? normal : own; };
+    for (size_t i = 0; i < normals.size(); i++) {
+        keep(object.vertices[i].normal, normals[i]);
+        for (size_t key = 0; key < keys.size(); key++) {
+            keep(object.keys[key].vertices[i].normal, keys[key].vertices[i].normal);
+        }
+    }
 }
 
 void FinishRebuild(Object3D& object) {
@@ -96,7 +123,9 @@ void MergeObjectInto(Object3D& object, const Object3D* other) {
     } else {
         Append(object, *other);
     }
-    FinishRebuild(object);
+    ComputeMissingNormals(object);
+    object.sortWindow = -1;
+    object.changed = true;
 }
 
 void TakeGeometry(Object3D& object, Object3D&& other) {
@@ -177,18 +206,16 @@ void SeparateTaggedFaces(Object3D& object) {
         face.tag = face.tag == 1 ? 1 : 0;
         face.mark = static_cast<int16_t>(face.tag);
     }
-    auto parts = ExtractTaggedFaces(object, 0);
-    const auto selected = ExtractTaggedFaces(object, 1);
-    if (parts == nullptr) {
-        parts = std::make_unique<Object3D>();
+    Object3D parts;
+    for (const int tag : {0, 1}) {
+        if (const auto part = ExtractTaggedFaces(object, tag)) {
+            ComputeNormalsKeepingSeams(*part);
+            Append(parts, *part);
+        }
     }
-    if (selected != nullptr) {
-        Append(*parts, *selected);
-    }
-    assert(FaceCount(*parts) == FaceCount(object));
-    for (ObjectFace& face : parts->faces) {
+    assert(FaceCount(parts) == FaceCount(object));
+    for (ObjectFace& face : parts.faces) {
         face.tag = 0;
     }
-    TakeGeometry(object, std::move(*parts));
-    FinishRebuild(object);
+    TakeGeometry(object, std::move(parts));
 }

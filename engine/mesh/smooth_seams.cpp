@@ -76,9 +76,11 @@ GroupedNumbers FindOpenPlaces(const Object3D& object) {
                       [&](int i) { return open[i]; });
 }
 
-// For each vertex at the places the normal there that was nearest to its new one; (0, 0, 0): none.
-PackedArray<Vec3> FindFormerNormals(const Object3D& object, const GroupedNumbers& vertices,
-                                    const std::vector<int>& places, const FormerSurface& former) {
+// Gives each vertex at the places the normal there that was nearest to its new one; (0, 0, 0):
+// none.
+void FindFormerNormals(const Object3D& object, const GroupedNumbers& vertices,
+                       const std::vector<int>& places, const FormerSurface& former,
+                       std::span<Vec3> formerNormals) {
     const size_t placeCount = places.size();
     PackedArray<Vec3> positions(placeCount);
     for (size_t i = 0; i < placeCount; i++) {
@@ -89,24 +91,21 @@ PackedArray<Vec3> FindFormerNormals(const Object3D& object, const GroupedNumbers
     const GroupedItems<Vec3> normals =
         GroupItems(std::span(shared.placeOf).subspan(placeCount), static_cast<int>(placeCount),
                    [&](int i) { return former.normals[i]; });
-
-    PackedArray<Vec3> nearest(object.vertices.size());
     ParallelFor(static_cast<int>(placeCount), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             for (const int vertex : vertices[places[i]]) {
-                nearest[vertex] = {};
+                formerNormals[vertex] = {};
                 float bestCosine = partOfSurface;
                 for (const Vec3& normal : normals[i]) {
                     const float cosine = Vec3Dot(normal, object.vertices[vertex].normal);
                     if (cosine > bestCosine) {
                         bestCosine = cosine;
-                        nearest[vertex] = normal;
+                        formerNormals[vertex] = normal;
                     }
                 }
             }
         }
     });
-    return nearest;
 }
 
 // For each vertex that gets one normal with others at its place the first of them; -1: it doesn't.
@@ -173,10 +172,9 @@ FormerSurface RememberSurface(const Object3D& object) {
 
 void KeepSeamsSmooth(Object3D& object, const FormerSurface& former) {
     assert(IsSoundMesh(object));
-    // Then the vertices may have moved, but are the same ones.
-    const bool hasSameParts =
+    const bool hasSameCounts =
         former.positions.size() == object.vertices.size() && former.faceCount == FaceCount(object);
-    if (former.faceCount == 0 || (hasSameParts && !HasNewNormals(object, former))) {
+    if (former.faceCount == 0 || (hasSameCounts && !HasNewNormals(object, former))) {
         return;
     }
     const GroupedNumbers vertices = FindOpenPlaces(object);
@@ -190,8 +188,29 @@ void KeepSeamsSmooth(Object3D& object, const FormerSurface& former) {
     if (edges.empty()) {
         return;
     }
-    const PackedArray<Vec3> formerNormals =
-        hasSameParts ? former.normals : FindFormerNormals(object, vertices, edges, former);
+
+    // Vertices that were at one place before, and are now, have only moved. Others are new ones, or
+    // have new numbers.
+    std::vector<char> isNew(object.vertices.size(), hasSameCounts ? 0 : 1);
+    std::vector<int> newEdges;
+    for (const int place : edges) {
+        const std::span<const int> here = vertices[place];
+        const auto wasElsewhere = [&](int vertex) {
+            return former.positions[vertex] != former.positions[here.front()];
+        };
+        if (!hasSameCounts || std::ranges::any_of(here, wasElsewhere)) {
+            newEdges.push_back(place);
+            for (const int vertex : here) {
+                isNew[vertex] = 1;
+            }
+        }
+    }
+    PackedArray<Vec3> formerNormals = former.normals;
+    formerNormals.resize(object.vertices.size());
+    if (!newEdges.empty()) {
+        FindFormerNormals(object, vertices, newEdges, former, formerNormals);
+    }
+
     const std::vector<int> jointOf = FindJoints(object, vertices, edges, formerNormals);
     const std::vector<int> faces = SelectNumbers(FaceCount(object), [&](int i) {
         const ObjectFace& face = object.faces[i];
@@ -209,8 +228,14 @@ void KeepSeamsSmooth(Object3D& object, const FormerSurface& former) {
         object, faces, jointOf, [&](int vertex) { return Position(object.vertices[vertex]); },
         [&](int vertex, const Vec3& normal) {
             // New faces that stand on an old surface make an edge with it.
-            if (hasSameParts || IsNear(normal, formerNormals[vertex], sameWay)) {
+            if (isNew[vertex] == 0 || IsNear(normal, formerNormals[vertex], sameWay)) {
                 object.vertices[vertex].normal = normal;
             }
         });
+}
+
+void ComputeNormalsKeepingSeams(Object3D& object) {
+    const FormerSurface former = RememberSurface(object);
+    ComputeVertexNormals(object);
+    KeepSeamsSmooth(object, former);
 }

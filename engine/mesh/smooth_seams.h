@@ -15,6 +15,10 @@ struct FormerSurface {
 };
 FormerSurface RememberSurface(const Object3D& object);
 
+// Like ComputeVertexNormals, for an object whose vertices have moved: vertices at one place that
+// have one normal still get one again.
+void ComputeNormalsKeepingSeams(Object3D& object);
+
 // After the edit: vertices at one place that had one normal get one again, also in the keys. All
 // others keep what they have, so that edges stay edges.
 void KeepSeamsSmooth(Object3D& object, const FormerSurface& former);

@@ -3,6 +3,7 @@
 #include "engine/edit/core/instances.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
+#include "engine/mesh/smooth_seams.h"
 #include "engine/mesh/vertex_keys.h"
 #include "engine/scene/scene_objects.h"
 #include "engine/scene/scene_record.h"
@@ -98,8 +99,10 @@ Outcome ChangeMeshes(Edit& edit, const std::vector<ObjectRef>& objects,
     for (const ObjectRef object : objects) {
         Object3D& mesh = WokenMesh(edit.scene, object);
         const int shownKey = FindShownKey(mesh);
+        const FormerSurface former = RememberSurface(mesh);
         change(mesh);
         CarryKeysAlong(mesh, shownKey);
+        KeepSeamsSmooth(mesh, former);
         mesh.changed = true;
     }
     return Done(tip);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/smooth_seams.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
@@ -96,7 +97,8 @@ int CopyFaceMarksToTags(Object3D& mesh) {
 void ReplaceMesh(SceneRecord& scene, ObjectRef object, std::unique_ptr<Object3D> mesh) {
     Object3D& old = ObjectOf(scene, object);
     CopyObjectHeader(*mesh, old);
-    PutObjectWhere(*mesh, old);              // also if a script has scaled it
+    PutObjectWhere(*mesh, old); // also if a script has scaled it
+    KeepSeamsSmooth(*mesh, RememberSurface(old));
     mesh->impostorIndex = old.impostorIndex; // what its text says, which is read again only later
     if (mesh->lod == nullptr) {
         mesh->lod = std::move(old.lod);

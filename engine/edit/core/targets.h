@@ -36,7 +36,8 @@ int CopyFaceMarksToTags(Object3D& mesh);
 
 // ---- Results
 
-// The new mesh takes over the old one's name, place, status, text, group, lights and planes.
+// The new mesh takes over the old one's name, place, status, text, group, lights and planes. It is
+// smooth where the old one was.
 void ReplaceMesh(SceneRecord& scene, ObjectRef object, std::unique_ptr<Object3D> mesh);
 
 // It joins the current group and becomes the current object. Nothing: the table is full.

@@ -4,8 +4,8 @@
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/item_groups.h"
-#include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/smooth_seams.h"
 #include "engine/modeller/clouds/registration.h"
 #include "engine/modeller/mapping/group_pictures.h"
 #include "engine/modeller/mapping/kept_normals.h"
@@ -132,7 +132,7 @@ void FitParts(Object3D& object, SlotPictures& pictures, JobControl& control) {
                         Transformed(Position(object.vertices[vertex]), fit));
         }
     }
-    ComputeVertexNormals(object);
+    ComputeNormalsKeepingSeams(object);
 }
 
 } // namespace

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "engine/edit/core/instances.h"
-#include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
+#include "engine/mesh/smooth_seams.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/scene_record.h"
 
@@ -78,7 +78,7 @@ Outcome CreateFace(Edit& edit, const NewFace& face) {
     added.nt = static_cast<int16_t>(texture);
     mesh.faces.push_back(added);
     mesh.hasNeighbours = false;
-    ComputeVertexNormals(mesh);
+    ComputeNormalsKeepingSeams(mesh);
     mesh.changed = true;
     return Done("CREATE A FACE");
 }

@@ -10,6 +10,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/smooth_seams.h"
 #include "engine/mesh/spatial_sort.h"
 #include "engine/mesh/weld.h"
 
@@ -194,7 +195,7 @@ bool SnapMeshToEdgeGrid(Object3D& object) {
     if (!step) {
         return false;
     }
-    ComputeVertexNormals(object);
+    ComputeNormalsKeepingSeams(object);
     SortVerticesAlongLongestAxis(object);
     for (int i = 0; i < VertexCount(object); i++) {
         MoveVertex(object, i, OnGrid(Position(object.vertices[i]), *step));
@@ -215,7 +216,7 @@ bool SnapMeshToEdgeGrid(Object3D& object) {
         const bool lostEdge = AreSame(a, b) || AreSame(b, c) || AreSame(c, a);
         face.mark = face.mark != sound || lostEdge ? 1 : 0;
     }
-    ComputeVertexNormals(object);
+    ComputeNormalsKeepingSeams(object);
     object.changed = true;
     return true;
 }

@@ -8,9 +8,9 @@
 #include "engine/image/texture_texels.h"
 #include "engine/mesh/face_cleaning.h"
 #include "engine/mesh/mesh_repair.h"
-#include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
+#include "engine/mesh/smooth_seams.h"
 #include "engine/mesh/subdivision.h"
 #include "engine/mesh/vertex_helpers.h"
 #include "engine/mesh/weld.h"
@@ -103,7 +103,7 @@ bool MoveToMiddle(Object3D& mesh, bool movesMap) {
         }
     }
     MoveKeysToMiddle(mesh, mean.count);
-    ComputeVertexNormals(mesh);
+    ComputeNormalsKeepingSeams(mesh);
     mesh.changed = true;
     return true;
 }

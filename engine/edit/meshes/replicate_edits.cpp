@@ -6,7 +6,7 @@
 #include "engine/edit/objects/duplication.h"
 #include "engine/geometry/surface.h"
 #include "engine/mesh/measures.h"
-#include "engine/mesh/normals.h"
+#include "engine/mesh/smooth_seams.h"
 #include "engine/modeller/modelling/border_flattening.h"
 #include "engine/scene/scene_objects.h"
 #include "engine/scene/scene_record.h"
@@ -58,7 +58,7 @@ void Change(Object3D& mesh, const ReplicateOptions& options) {
             break;
     }
     Transform(mesh, matrix);
-    ComputeVertexNormals(mesh);
+    ComputeNormalsKeepingSeams(mesh);
     mesh.changed = true;
 }
 

@@ -9,8 +9,8 @@
 #include "engine/geometry/point_tree.h"
 #include "engine/geometry/rigid_fit.h"
 #include "engine/mesh/face_neighbours.h"
-#include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/smooth_seams.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/scene_record.h"
 
@@ -101,7 +101,7 @@ void PlaceInWorld(Object3D& mesh, const SelectedPoints& points) {
         MoveVertex(mesh, vertex,
                    Transformed(points.places[i], toObject) - Position(mesh.vertices[vertex]));
     }
-    ComputeVertexNormals(mesh);
+    ComputeNormalsKeepingSeams(mesh);
     mesh.changed = true;
 }
 
@@ -186,7 +186,7 @@ Outcome StretchFromSelected(Edit& edit, bool up) {
     for (ObjectVertex& vertex : mesh.vertices) {
         vertex.keyFlag = 0;
     }
-    ComputeVertexNormals(mesh);
+    ComputeNormalsKeepingSeams(mesh);
     mesh.changed = true;
     return Done("APPLY STRETCH");
 }

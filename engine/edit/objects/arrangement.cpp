@@ -6,9 +6,9 @@
 #include "engine/edit/objects/object_motion.h"
 #include "engine/math/axes.h"
 #include "engine/mesh/measures.h"
-#include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_bounds.h"
+#include "engine/mesh/smooth_seams.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/scene_record.h"
 
@@ -87,7 +87,7 @@ Outcome FlattenToBounds(Edit& edit, bool toFarther) {
             key.vertices[i].position += shift;
         }
     }
-    ComputeVertexNormals(mesh);
+    ComputeNormalsKeepingSeams(mesh);
     mesh.changed = true;
     return Done();
 }

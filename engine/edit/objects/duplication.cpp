@@ -12,8 +12,8 @@
 #include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
-#include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
+#include "engine/mesh/smooth_seams.h"
 #include "engine/scene/object_belongings.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
@@ -80,7 +80,7 @@ void KeepOnlyKey(Object3D& mesh, int key) {
         SetPosition(mesh.vertices[i], mesh.keys[key].vertices[i].position);
     }
     mesh.keys.clear();
-    ComputeVertexNormals(mesh);
+    ComputeNormalsKeepingSeams(mesh);
     mesh.changed = true;
 }
 

@@ -9,7 +9,7 @@
 #include "engine/geometry/depth_map.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/measures.h"
-#include "engine/mesh/normals.h"
+#include "engine/mesh/smooth_seams.h"
 #include "engine/mesh/vertex_places.h"
 #include "engine/mesh/weld.h"
 #include "engine/scene/scene_objects.h"
@@ -85,7 +85,7 @@ void MoveHeights(Object3D& mesh, const HeightMap& map, HeightOf heightOf) {
             key.vertices[i].position.y += shift;
         }
     }
-    ComputeVertexNormals(mesh);
+    ComputeNormalsKeepingSeams(mesh);
     mesh.changed = true;
 }
 
@@ -150,7 +150,7 @@ bool JoinClosePlaces(Object3D& mesh) {
             key.vertices[i].position = key.vertices[targets[i]].position;
         }
     }
-    ComputeVertexNormals(mesh);
+    ComputeNormalsKeepingSeams(mesh);
     mesh.changed = true;
     return true;
 }

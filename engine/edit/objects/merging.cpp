@@ -163,7 +163,6 @@ Outcome MergeIntoFigure(Edit& edit, ObjectRef figure, std::vector<ObjectRef> oth
     merged->name = "MERGED";
     merged->sceneId = scene.currentGroup;
     ResetFaceMarks(*merged);
-    ComputeVertexNormals(*merged);
     merged->changed = true;
 
     others.insert(others.begin(), figure);

@@ -10,9 +10,9 @@
 #include "engine/math/near_angles.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/nearest_hit.h"
-#include "engine/mesh/normals.h"
 #include "engine/mesh/object_bounds.h"
 #include "engine/mesh/object_merge.h"
+#include "engine/mesh/smooth_seams.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/scene_record.h"
 
@@ -73,7 +73,7 @@ void MoveVertically(Object3D& mesh, Move move) {
             key.vertices[i].position += laid - old;
         }
     }
-    ComputeVertexNormals(mesh);
+    ComputeNormalsKeepingSeams(mesh);
     mesh.changed = true;
 }
 

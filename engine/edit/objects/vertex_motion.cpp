@@ -6,8 +6,8 @@
 #include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
-#include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
+#include "engine/mesh/smooth_seams.h"
 #include "engine/mesh/vertex_places.h"
 #include "engine/mesh/weld.h"
 
@@ -129,7 +129,7 @@ void MoveWithKeys(Object3D& mesh, int vertex, Move move, int onlyKey = everyKey)
 // Points without faces keep the normals that they came with.
 void FinishMove(Object3D& mesh) {
     if (!mesh.faces.empty()) {
-        ComputeVertexNormals(mesh);
+        ComputeNormalsKeepingSeams(mesh);
     }
     mesh.changed = true;
 }

@@ -11,6 +11,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
+#include "engine/mesh/smooth_seams.h"
 #include "engine/mesh/vertex_places.h"
 #include "engine/modeller/modelling/raised_vertices.h"
 #include "engine/scene/object_tables.h"
@@ -42,7 +43,7 @@ void RandomizeVertices(Object3D& mesh, float strength, RandomCursor& random) {
             key.vertices[i].position += shift;
         }
     }
-    ComputeVertexNormals(mesh);
+    ComputeNormalsKeepingSeams(mesh);
 }
 
 // Whole steps of a power of two, so that a second time changes nothing.

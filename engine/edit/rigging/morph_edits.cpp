@@ -8,7 +8,7 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/rigging/bone_trees.h"
 #include "engine/mesh/face_neighbours.h"
-#include "engine/mesh/normals.h"
+#include "engine/mesh/smooth_seams.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_keys.h"
 #include "engine/modeller/rigging/morph_bones.h"
@@ -113,7 +113,7 @@ std::vector<int> TakeLeaf(const Object3D& mesh, const std::vector<FaceNeighbours
 }
 
 std::vector<SwayingVertex> SwingLeaves(Object3D& mesh) {
-    ComputeVertexNormals(mesh);
+    ComputeNormalsKeepingSeams(mesh);
     const std::vector<FaceNeighbours> neighbours = FindNeighbourFaces(mesh);
     std::vector<SwayingVertex> swaying(mesh.vertices.size());
     std::vector<char> isTaken(mesh.faces.size()), isDone(mesh.vertices.size());
@@ -165,7 +165,7 @@ void GiveKeys(Object3D& mesh, const std::vector<Mat4>& poses,
             key.vertices.push_back({place + (moved - place) * swaying[i].share, {}});
         }
     }
-    ComputeVertexNormals(mesh);
+    ComputeNormalsKeepingSeams(mesh);
     mesh.changed = true;
 }
 

@@ -184,7 +184,6 @@ Outcome MergeSecondFigure(Edit& edit, int node) {
     }
     AppendTree(tree, *objects->secondTree, node);
     MergeObjectInto(objects->mesh, &objects->secondMesh);
-    ComputeVertexNormals(objects->mesh);
     objects->mesh.changed = true;
 
     const ObjectId id = StateOf(scene, objects->first).id;

@@ -7,7 +7,7 @@
 
 #include "engine/math/axes.h"
 #include "engine/mesh/mesh_claims.h"
-#include "engine/mesh/normals.h"
+#include "engine/mesh/smooth_seams.h"
 
 namespace {
 
@@ -85,7 +85,7 @@ bool DeformAlongAxis(Object3D& object, const AxisShape& shape, const AxisDeforma
             object.keys[key].vertices[i].position = deformed(shape.keys[key].vertices[i].position);
         }
     }
-    ComputeVertexNormals(object);
+    ComputeNormalsKeepingSeams(object);
     object.changed = true;
     return true;
 }

@@ -7,8 +7,8 @@
 
 #include "engine/math/axes.h"
 #include "engine/mesh/mesh_claims.h"
-#include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/smooth_seams.h"
 
 namespace {
 
@@ -76,7 +76,7 @@ bool WarpAlongCurve(Object3D& object, std::span<const Vec3> points, int axis) {
             vertex.position = warped(vertex.position);
         }
     }
-    ComputeVertexNormals(object);
+    ComputeNormalsKeepingSeams(object);
     object.changed = true;
     return true;
 }

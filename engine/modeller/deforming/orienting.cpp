@@ -14,7 +14,7 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_claims.h"
-#include "engine/mesh/normals.h"
+#include "engine/mesh/smooth_seams.h"
 #include "platform/basics/convert.h"
 #include "platform/jobs/jobs.h"
 
@@ -319,6 +319,6 @@ void InsideOrientationVertical(Object3D& object) {
             key.vertices[i].position = turned(key.vertices[i].position, by);
         }
     }
-    ComputeVertexNormals(object);
+    ComputeNormalsKeepingSeams(object);
     object.changed = true;
 }

@@ -11,8 +11,8 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_claims.h"
-#include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/smooth_seams.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_places.h"
 #include "engine/modeller/selecting/selection_queries.h"
@@ -146,7 +146,7 @@ bool FlattenEdges(Object3D& object, const FlattenOptions& options) {
             AxisValue(key.vertices[i].position, axis) += height - before;
         }
     }
-    ComputeVertexNormals(object);
+    ComputeNormalsKeepingSeams(object);
     object.changed = true;
     return true;
 }

@@ -14,6 +14,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/ray_tests.h"
+#include "engine/mesh/smooth_seams.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_helpers.h"
 #include "engine/mesh/vertex_places.h"
@@ -297,6 +298,6 @@ bool RemoveDoubleFaceArtefacts(Object3D& object) {
         return false;
     }
     TakeGeometry(object, std::move(*kept));
-    ComputeVertexNormals(object);
+    ComputeNormalsKeepingSeams(object);
     return true;
 }

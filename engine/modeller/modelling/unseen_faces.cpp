@@ -10,9 +10,9 @@
 #include "engine/geometry/depth_map.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tree.h"
-#include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/packed_mesh.h"
+#include "engine/mesh/smooth_seams.h"
 #include "engine/mesh/transforms.h"
 #include "platform/basics/convert.h"
 #include "platform/jobs/jobs.h"
@@ -176,7 +176,7 @@ bool DeleteUnseenFaces(Object3D& object, std::span<const Mat4> views, float cull
         return false;
     }
     TakeGeometry(object, std::move(*seen));
-    ComputeVertexNormals(object);
+    ComputeNormalsKeepingSeams(object);
     return true;
 }
 
@@ -313,7 +313,7 @@ void MarkExteriorFaces(Object3D& object, float frontSign) {
     if (object.faces.empty()) {
         return;
     }
-    ComputeVertexNormals(object);
+    ComputeNormalsKeepingSeams(object);
     TransformObjectVertices(object);
     BuildFaceNeighboursWelded(object);
     const ExteriorSearch search(object, frontSign);

@@ -197,6 +197,9 @@ std::unique_ptr<Object3D> JoinTwoObjectsFlipFirst(const Object3D& a, const Objec
         std::swap(face.n1, face.n2);
         face.normal = -face.normal;
     }
+    for (ObjectVertex& vertex : joined->vertices) {
+        vertex.normal = -vertex.normal;
+    }
     MergeObjectInto(*joined, &b);
     return joined;
 }

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "engine/mesh/measures.h"
-#include "engine/mesh/normals.h"
+#include "engine/mesh/smooth_seams.h"
 #include "engine/mesh/subdivision.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_places.h"
@@ -79,7 +79,7 @@ StrokeResult ApplySculptBrush(Object3D& object, const BrushStroke& stroke) {
         result.divided = TesselateTaggedVertices(object);
     }
     Object3D& sculpted = result.divided != nullptr ? *result.divided : object;
-    ComputeVertexNormals(sculpted);
+    ComputeNormalsKeepingSeams(sculpted);
     sculpted.changed = true;
     return result;
 }
