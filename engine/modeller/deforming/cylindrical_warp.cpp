@@ -5,9 +5,9 @@
 #include <cmath>
 
 #include "engine/mesh/measures.h"
-#include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
+#include "engine/mesh/smooth_seams.h"
 #include "engine/mesh/subdivision.h"
 #include "engine/mesh/transforms.h"
 
@@ -117,7 +117,7 @@ bool CylindricalWarp(Object3D& object, const WarpOptions& options) {
             vertex.position = bend(vertex.position);
         }
     }
-    ComputeVertexNormals(object);
+    ComputeNormalsKeepingSeams(object);
     object.changed = true;
     return true;
 }
