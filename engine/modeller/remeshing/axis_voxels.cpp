@@ -123,8 +123,8 @@ void FindSpans(const RayRules& rules, std::span<const RayHit3> hits, std::vector
         return;
     }
     const auto isExit = [&](const RayHit3& hit) { return hit.isExit == rules.facesOutward; };
-    const auto add = [&](const RayHit3& from, const RayHit3& to) {
-        spans.push_back({from.w, to.w, from.face, to.face});
+    const auto add = [&](const RayHit3& from, const RayHit3& to, bool isSure = true) {
+        spans.push_back({from.w, to.w, from.face, to.face, isSure});
     };
 
     // Inside is what lies between two such surfaces. A single one is as thick as if it had one
@@ -159,7 +159,7 @@ void FindSpans(const RayRules& rules, std::span<const RayHit3> hits, std::vector
     // Parts that face different ways.
     if (hits.size() % 2 == 0) {
         for (size_t i = 0; i < hits.size(); i += 2) {
-            add(hits[i], hits[i + 1]);
+            add(hits[i], hits[i + 1], false);
         }
         return;
     }
@@ -169,7 +169,7 @@ void FindSpans(const RayRules& rules, std::span<const RayHit3> hits, std::vector
         if (isExit(hit)) {
             to = from != nullptr ? &hit : nullptr;
         } else if (to != nullptr) {
-            add(*from, *to);
+            add(*from, *to, false);
             from = &hit;
             to = nullptr;
         } else if (from == nullptr) {
@@ -177,7 +177,7 @@ void FindSpans(const RayRules& rules, std::span<const RayHit3> hits, std::vector
         }
     }
     if (to != nullptr) {
-        add(*from, *to);
+        add(*from, *to, false);
     }
 }
 
@@ -302,11 +302,13 @@ void AddCover(std::span<const RaySpan> spans, int n, uint8_t* cells, int stride)
     }
 }
 
-uint8_t CoverOfCell(std::span<const RaySpan> spans, int cell) {
+uint8_t CoverOfCell(std::span<const RaySpan> spans, int cell, bool onlySure = false) {
     const float low = static_cast<float>(cell) - 0.5f;
     float cover = 0;
     for (const RaySpan& span : spans) {
-        cover += std::max(std::min(span.to, low + 1) - std::max(span.from, low), 0.0f);
+        if (span.isSure || !onlySure) {
+            cover += std::max(std::min(span.to, low + 1) - std::max(span.from, low), 0.0f);
+        }
     }
     return static_cast<uint8_t>(std::min(cover, 1.0f) * 255 + 0.5f);
 }
@@ -358,8 +360,11 @@ std::vector<uint8_t> CountInside(const VoxelisedMesh& voxels, const VoxelGrid& g
             const uint8_t a = byX[cell], b = byY[cell], c = CoverOfCell(alongZ.Ray(cell), z);
             layer[cell] = std::max(std::min(a, b), std::min(std::max(a, b), c));
             if (vote == VoxelVote::TwoAxesOrHanging && layer[cell] == 0 && cell >= n &&
-                layer[cell - n] != 0) {
-                layer[cell] = std::max({a, b, c});
+                layer[cell - n] != 0 && std::max({a, b, c}) > 0) {
+                const int x = cell % n, y = cell / n;
+                layer[cell] = std::max({CoverOfCell(alongX.Ray(y + n * z), x, true),
+                                        CoverOfCell(alongY.Ray(z + n * x), y, true),
+                                        CoverOfCell(alongZ.Ray(cell), z, true)});
             }
         }
     });

@@ -34,6 +34,7 @@ VoxelGrid GridAround(const Object3D& object, int n, float margin);
 struct RaySpan {
     float from = 0, to = 0;
     int entry = 0, exit = 0; // the faces there
+    bool isSure = true;      // false: holes in the mesh have left the ray other ends, too
 };
 
 // The rays along one axis. Those along x stand in the order of their y, then z; along y of z, then
@@ -60,7 +61,7 @@ VoxelisedMesh VoxeliseByAxisRays(const Object3D& mesh, const VoxelGrid& grid,
 
 enum class VoxelVote {
     TwoAxes,         // what rays along two axes agree on is inside
-    TwoAxesOrHanging // and so is what those along one say, below other such cells: sheets that hang
+    TwoAxesOrHanging // and so is what one ray is sure of, below other such cells: sheets that hang
 };
 // For each point of the grid (x first, then y, then z) how much of the cell around it lies inside,
 // 0 to 255. Empty: the operation was cancelled.
