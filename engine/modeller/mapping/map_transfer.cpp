@@ -15,6 +15,7 @@
 #include "engine/mesh/nearest_hit.h"
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/subdivision.h"
+#include "engine/mesh/vertex_places.h"
 
 namespace {
 
@@ -220,15 +221,17 @@ std::unique_ptr<Object3D> TransferMaps(const Object3D& source, const Object3D& m
     }
     std::vector<uint8_t> isDone = ProjectFaces(transfer, *mapped, control);
     if (std::ranges::find(isDone, 0) != isDone.end()) {
-        // Smaller faces follow the seams more closely.
-        for (ObjectVertex& vertex : mapped->vertices) {
-            vertex.tag = 0;
-        }
+        // Smaller faces follow the seams more closely. Both sides of a hard edge are cut alike.
+        const std::vector<int> places = FindVertexPlaces(*mapped);
+        std::vector<uint8_t> isCut(mapped->vertices.size());
         for (size_t i = 0; i < mapped->faces.size(); i++) {
             const ObjectFace& face = mapped->faces[i];
             for (const int vertex : {face.n0, face.n1, face.n2}) {
-                mapped->vertices[vertex].tag |= isDone[i] == 0 ? 1 : 0;
+                isCut[places[vertex]] |= isDone[i] == 0 ? 1 : 0;
             }
+        }
+        for (int i = 0; i < VertexCount(*mapped); i++) {
+            mapped->vertices[i].tag = isCut[places[i]];
         }
         mapped = TesselateTaggedVertices(*mapped);
         for (ObjectVertex& vertex : mapped->vertices) {

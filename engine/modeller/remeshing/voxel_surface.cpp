@@ -12,6 +12,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/modeller/mapping/chart_texels.h"
 #include "engine/modeller/remeshing/surface_colours.h"
+#include "engine/modeller/remeshing/surface_shrinking.h"
 
 namespace {
 
@@ -59,142 +60,13 @@ std::vector<uint8_t> Blur(const std::vector<uint8_t>& inside, int n, JobControl*
     return field;
 }
 
-// ---- Back onto the mesh
-
-// The level keeps thin parts, and lies this many steps outside of thick ones.
-constexpr float level = 15.1f, swelling = 1.15f;
-
-// Over creases and holes some vertices meet the mesh far away, or not at all. They go as far as
-// their neighbours do.
-void EvenOutWays(const Object3D& surface, std::vector<float>& ways) {
-    constexpr int rounds = 12;
-    constexpr float largestStep = 0.4f;
-    std::vector<float> sums(ways.size());
-    std::vector<int> counts(ways.size());
-    for (int round = 0; round < rounds; round++) {
-        std::ranges::fill(sums, 0.0f);
-        std::ranges::fill(counts, 0);
-        for (const ObjectFace& face : surface.faces) {
-            for (int corner = 0; corner < 3; corner++) {
-                const float way = ways[Corner(face, (corner + 1) % 3)];
-                const int vertex = Corner(face, corner);
-                if (!std::isnan(way)) {
-                    sums[vertex] += way;
-                    counts[vertex]++;
-                }
-            }
-        }
-        for (size_t i = 0; i < ways.size(); i++) {
-            if (counts[i] > 0) {
-                const float mean = sums[i] / static_cast<float>(counts[i]);
-                ways[i] = std::isnan(ways[i])
-                              ? mean
-                              : std::clamp(ways[i], mean - largestStep, mean + largestStep);
-            }
-        }
-    }
-    std::ranges::replace_if(
-        ways, [](float way) { return std::isnan(way); }, swelling);
-}
-
-// Neighbours go nearly the same way, so that creases don't pull them apart.
-std::vector<Vec3> EvenNormals(const Object3D& surface) {
-    constexpr int rounds = 3;
-    std::vector<Vec3> normals, sums;
-    for (const ObjectVertex& vertex : surface.vertices) {
-        normals.push_back(vertex.normal);
-    }
-    for (int round = 0; round < rounds; round++) {
-        sums = normals;
-        for (const ObjectFace& face : surface.faces) {
-            const Vec3 sum = normals[face.n0] + normals[face.n1] + normals[face.n2];
-            for (int corner = 0; corner < 3; corner++) {
-                sums[Corner(face, corner)] += sum;
-            }
-        }
-        for (Vec3& normal : sums) {
-            Vec3Normalize(normal);
-        }
-        std::swap(normals, sums);
-    }
-    return normals;
-}
-
-// All in steps of the grid. Vertices go inward along their normals until they meet the mesh.
-void ShrinkOntoMesh(Object3D& surface, const Object3D& mesh, const VoxelGrid& grid,
-                    JobControl* control) {
-    const FaceTree tree = BuildFaceTree(FaceCount(mesh), [&](int face) {
-        std::array<Vec3, 3> corners = FaceCorners(mesh, mesh.faces[face]);
-        for (Vec3& corner : corners) {
-            corner = grid.ToGrid(corner);
-        }
-        return corners;
-    });
-    constexpr float before = 0.5f, behind = 2.2f;
-    const std::vector<Vec3> normals = EvenNormals(surface);
-    std::vector<Vec3> former(surface.vertices.size()), moved = former;
-    std::vector<float> ways(surface.vertices.size(),
-                            NAN); // how far each goes; NaN: it meets nothing
-    ParallelFor(VertexCount(surface), 1024, [&](int begin, int end) {
-        for (int i = begin; i < end && !IsCancelled(control); i++) {
-            const Vec3 place = former[i] = Position(surface.vertices[i]);
-            const FaceProbe probe =
-                MakeFaceProbe(place + normals[i] * before, place - normals[i] * behind);
-            const FaceMeeting hit = FindNearestFace(tree, probe);
-            ways[i] = hit.face >= 0 ? hit.distance - before : NAN;
-        }
-    });
-    EvenOutWays(surface, ways);
-    for (size_t i = 0; i < moved.size(); i++) {
-        moved[i] = former[i] - normals[i] * ways[i];
-    }
-
-    // Where that would turn faces far, or fold them over, their vertices go to the middle of their
-    // neighbours.
-    const auto normalOf = [](const std::vector<Vec3>& places, const ObjectFace& face) {
-        return Cross(places[face.n2] - places[face.n0], places[face.n1] - places[face.n0]);
-    };
-    constexpr int rounds = 8;
-    std::vector<Vec3> sums(moved.size());
-    std::vector<int> counts(moved.size());
-    for (int round = 0; round < rounds; round++) {
-        std::vector<char> isFolded(moved.size());
-        for (const ObjectFace& face : surface.faces) {
-            constexpr float leastCosine = 0.5f;
-            const Vec3 was = normalOf(former, face), is = normalOf(moved, face);
-            if (Vec3Dot(was, is) < leastCosine * Vec3Length(was) * Vec3Length(is)) {
-                isFolded[face.n0] = isFolded[face.n1] = isFolded[face.n2] = 1;
-            }
-        }
-        if (std::ranges::count(isFolded, 1) == 0) {
-            break;
-        }
-        std::ranges::fill(sums, Vec3());
-        std::ranges::fill(counts, 0);
-        for (const ObjectFace& face : surface.faces) {
-            for (int corner = 0; corner < 3; corner++) {
-                const int vertex = Corner(face, corner);
-                sums[vertex] += moved[Corner(face, (corner + 1) % 3)];
-                counts[vertex]++;
-            }
-        }
-        for (size_t i = 0; i < moved.size(); i++) {
-            if (isFolded[i] != 0) {
-                moved[i] = sums[i] * (1 / static_cast<float>(counts[i]));
-            }
-        }
-    }
-    for (int i = 0; i < VertexCount(surface); i++) {
-        SetPosition(surface.vertices[i], moved[i]);
-    }
-}
-
 } // namespace
 
 std::unique_ptr<Object3D> BuildVoxelSurface(const Object3D& mesh, const VoxelSurface& options,
                                             JobControl* control) {
     assert(options.n > 2 && IsSoundMesh(mesh));
     constexpr float margin = 0.2f, latticeCell = 2;
+    constexpr float level = 15.1f; // keeps thin parts; the surface lies outside of the mesh
     const VoxelGrid grid = GridAround(mesh, options.n, margin);
     const VoxelisedMesh voxels = VoxeliseByAxisRays(mesh, grid, control);
     const std::vector<uint8_t> inside = CountInside(voxels, grid, options.vote, control);

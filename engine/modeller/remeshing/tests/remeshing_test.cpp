@@ -6,6 +6,7 @@
 #include <random>
 #include <thread>
 
+#include "engine/geometry/surface.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/face_tree.h"
 #include "engine/mesh/measures.h"
@@ -99,6 +100,7 @@ TEST(AxisVoxels, CoverWhatTheMeshEncloses) {
         void (*build)(Object3D&);
         double volume;
         bool outward = true;
+        VoxelVote vote = VoxelVote::TwoAxes;
     };
     const VoxelGrid grid = {11, {0, 0, 0}, {1, 1, 1}};
     for (const Case& c : {
@@ -128,13 +130,23 @@ TEST(AxisVoxels, CoverWhatTheMeshEncloses) {
                       });
                   },
                   216},
+             Case{"nothing hangs from an open box onto another",
+                  [](Object3D& o) {
+                      AddBox(o, {1.5f, 1.5f, 1.5f}, {7.5f, 3.5f, 7.5f});
+                      std::erase_if(o.faces, [&](const ObjectFace& face) {
+                          const auto [a, b, c] = FaceCorners(o, face);
+                          return a.y > 3 && b.y > 3 && c.y > 3;
+                      });
+                      AddBox(o, {1.5f, 6.5f, 1.5f}, {7.5f, 8.5f, 7.5f});
+                  },
+                  144, true, VoxelVote::TwoAxesOrHanging},
          }) {
         SCOPED_TRACE(c.name);
         Object3D mesh;
         c.build(mesh);
         const VoxelisedMesh voxels = VoxeliseByAxisRays(mesh, grid);
         EXPECT_EQ(voxels.facesOutward, c.outward);
-        EXPECT_NEAR(FilledVolume(CountInside(voxels, grid, VoxelVote::TwoAxes)), c.volume, 1e-3);
+        EXPECT_NEAR(FilledVolume(CountInside(voxels, grid, c.vote)), c.volume, 1e-3);
     }
 }
 
@@ -205,13 +217,18 @@ TEST(VoxelSurface, IsClosedAndLiesOnTheOldOne) {
         c.build(mesh);
         const auto surface = BuildVoxelSurface(mesh, {.n = 50});
         ASSERT_NE(surface, nullptr);
-        EXPECT_TRUE(IsWatertight(*surface));
-        const ObjectBounds was = VertexBounds(mesh), is = VertexBounds(*surface);
+        EXPECT_TRUE(MakeSurface(*surface).isClosed);
         const float cell = Vec3Length(GridAround(mesh, 50, 0.2f).step);
-        EXPECT_LT(Vec3Length(is.min - was.min), cell);
-        EXPECT_LT(Vec3Length(is.max - was.max), cell);
+        for (const ObjectVertex& corner : mesh.vertices) { // the edges between them are straight
+            float nearest = cell;
+            for (const ObjectVertex& vertex : surface->vertices) {
+                nearest = std::min(nearest, Vec3Length(Position(vertex) - Position(corner)));
+            }
+            EXPECT_LT(nearest, 0.05f * cell);
+        }
+        const ObjectBounds was = VertexBounds(mesh);
         MoveOriginTo(*surface, (was.min + was.max) * 0.5f);
-        EXPECT_NEAR(EnclosedVolume(*surface) / c.volume, 1, 0.1);
+        EXPECT_NEAR(EnclosedVolume(*surface) / c.volume, 1, 0.02);
     }
     EXPECT_EQ(BuildVoxelSurface(MakeGrid(3), {.n = 20}), nullptr); // encloses nothing
 }
@@ -296,7 +313,7 @@ TEST(Remeshing, StopsAtAnyMoment) {
         std::this_thread::sleep_for(std::chrono::milliseconds(random() % 200));
         job.Cancel();
         job.Join();
-        EXPECT_TRUE(result == nullptr || IsWatertight(*result));
+        EXPECT_TRUE(result == nullptr || MakeSurface(*result).isClosed);
         EXPECT_TRUE(baked.picture.pixels.empty() ||
                     std::ranges::count(result->faces, 1, &ObjectFace::nt) == FaceCount(*result));
     }
