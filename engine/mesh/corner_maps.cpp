@@ -119,6 +119,20 @@ void ShareVerticesByMaps(Object3D& object, const CornerMaps& maps) {
         object, [&](int face) -> const auto& { return maps[face]; });
 }
 
+void SplitVerticesAtMapEnd(Object3D& object) {
+    CornerMaps maps = MapsOfCorners(object);
+    for (std::array<Vec2, 3>& map : maps) {
+        for (float Vec2::*axis : {&Vec2::x, &Vec2::y}) {
+            const float highest = std::max({map[0].*axis, map[1].*axis, map[2].*axis});
+            for (Vec2& corner : map) {
+                const float way = highest - corner.*axis; // a whole 1 has its end
+                corner.*axis += way > 0.5f && way < 1 ? 1 : 0;
+            }
+        }
+    }
+    ShareVerticesByMaps(object, maps);
+}
+
 std::optional<std::vector<TexCoordVertex>> SplitVerticesByTexCoord(
     int vertexCount, std::span<TexCoordTriangle> triangles) {
     const auto isDamaged = [vertexCount](const TexCoordTriangle& triangle) {

@@ -34,6 +34,10 @@ void SplitVerticesByFaceMaps(Object3D& object);
 void ShareVerticesByFaceMaps(Object3D& object);
 void ShareVerticesByMaps(Object3D& object, const CornerMaps& maps);
 
+// For a map that runs around a shape from 0 to 1 and has no vertices for its end, so that the last
+// faces show all of the texture, mirrored: they get some, behind all others.
+void SplitVerticesAtMapEnd(Object3D& object);
+
 // ---- Model files that number map coordinates apart from vertices
 
 struct TexCoordTriangle {

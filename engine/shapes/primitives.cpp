@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 
-#include "engine/mesh/corner_maps.h"
 #include "engine/mesh/mapping.h"
 #include "engine/shapes/mesh_building.h"
 
@@ -238,20 +237,6 @@ void CreateTorusMesh(Object3D& object, float ringRadius, float tubeRadius, int n
         }
     }
     FinishMesh(object);
-}
-
-void CreateTorusMeshMapped(Object3D& object, float ringRadius, float tubeRadius, int n) {
-    CreateTorusMesh(object, ringRadius, tubeRadius, n);
-    CornerMaps maps = MapsOfCorners(object);
-    for (std::array<Vec2, 3>& map : maps) {
-        for (float Vec2::*axis : {&Vec2::x, &Vec2::y}) {
-            const float highest = std::max({map[0].*axis, map[1].*axis, map[2].*axis});
-            for (Vec2& corner : map) {
-                corner.*axis += highest - corner.*axis > 0.5f ? 1 : 0;
-            }
-        }
-    }
-    ShareVerticesByMaps(object, maps);
 }
 
 void CreateArrowMesh(Object3D& object, float length, float radius, int n) {

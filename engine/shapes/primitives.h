@@ -40,9 +40,6 @@ void CreateCylinderMesh(Object3D& object, float height, float radius, int n);
 void CreatePrismMesh(Object3D& object, float radius, float height);
 // Inward; n segments around the tube, and half as many again along it.
 void CreateTorusMesh(Object3D& object, float ringRadius, float tubeRadius, int n);
-// The same with further vertices, behind the others, where the map ends: else its last strips would
-// show all of the texture, mirrored.
-void CreateTorusMeshMapped(Object3D& object, float ringRadius, float tubeRadius, int n);
 
 // ---- Along the z axis
 

@@ -7,6 +7,7 @@
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/objects/naming.h"
 #include "engine/edit/objects/object_motion.h"
+#include "engine/mesh/corner_maps.h"
 #include "engine/mesh/face_cleaning.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/transforms.h"
@@ -158,6 +159,7 @@ Mesh BuildShape(const PrimitiveOptions& options) {
             return mesh;
         case Primitive::Prism:
             CreatePrismMesh(*mesh, n[0], n[1]);
+            SplitVerticesAtMapEnd(*mesh);
             return options.fromMenu ? WeldAndCleanFaces(*mesh) : std::move(mesh);
         case Primitive::Arc:
             CreateArcMesh(*mesh, n[0], n[1], CountOf(n[2]));
@@ -176,7 +178,8 @@ Mesh BuildShape(const PrimitiveOptions& options) {
             CreateConeMesh(*mesh, n[0], n[1], 2 * CountOf(n[2]));
             return Turned(std::move(mesh));
         case Primitive::Torus:
-            CreateTorusMeshMapped(*mesh, n[0], n[1], CountOf(n[2]));
+            CreateTorusMesh(*mesh, n[0], n[1], CountOf(n[2]));
+            SplitVerticesAtMapEnd(*mesh);
             return mesh;
         default:
             CreateSphereTriangleMesh(*mesh, 1, ballSegments);

@@ -8,6 +8,7 @@
 #include <functional>
 #include <vector>
 
+#include "engine/mesh/corner_maps.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/shapes/architecture.h"
 #include "engine/shapes/spheres.h"
@@ -61,8 +62,12 @@ TEST(Primitives, AreWhole) {
         {"prism", [](Object3D& o) { CreatePrismMesh(o, 1, 2); }, 12, 8, -PolygonArea(3) * 2},
         {"torus", [](Object3D& o) { CreateTorusMesh(o, 2, 0.5f, 31); }, 31 * 46, 62 * 46,
          -2 * pi * pi * 2 * 0.25},
-        {"mapped torus", [](Object3D& o) { CreateTorusMeshMapped(o, 2, 0.5f, 31); }, 32 * 47,
-         62 * 46, -2 * pi * pi * 2 * 0.25},
+        {"torus with the end of its map",
+         [](Object3D& o) {
+             CreateTorusMesh(o, 2, 0.5f, 31);
+             SplitVerticesAtMapEnd(o);
+         },
+         32 * 47, 62 * 46, -2 * pi * pi * 2 * 0.25},
         {"small torus", [](Object3D& o) { CreateTorusMesh(o, 2, 0.5f, 5); }, 35, 70,
          -PolygonArea(5) * PolygonArea(7) * 2 * 2 * 0.25},
         {"arrow", [](Object3D& o) { CreateArrowMesh(o, 1.5f, 0.25f, 8); }, 33, 62,
