@@ -28,9 +28,10 @@ Reach ReachOf(const PhysicsWorld& world, int index) {
             {high(start.x, end.x), high(start.y, end.y), high(start.z, end.z)}};
 }
 
+// Without branches: no processor could foresee them.
 bool Overlap(const Reach& a, const Reach& b) {
-    return a.min.x < b.max.x && b.min.x < a.max.x && a.min.y < b.max.y && b.min.y < a.max.y &&
-           a.min.z < b.max.z && b.min.z < a.max.z;
+    return ((a.min.x < b.max.x) & (b.min.x < a.max.x) & (a.min.y < b.max.y) & (b.min.y < a.max.y) &
+            (a.min.z < b.max.z) & (b.min.z < a.max.z)) != 0;
 }
 
 // The axis along which the props stand farthest apart: few of them overlap there.

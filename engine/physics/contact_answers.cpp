@@ -145,11 +145,12 @@ Vec3 GroundVelocity(const PhysicsWorld& world, const FoundContact& found) {
     return velocity + normal * (held - push);
 }
 
-Contact PrepareContact(const PhysicsWorld& world, const FoundContact& found) {
+// The contact before it belongs to the same two bodies, or is null. Most have its normal, too.
+void PrepareContact(const PhysicsWorld& world, const FoundContact& found, const Contact* before,
+                    Contact& contact) {
     const ContactPoint& point = found.point;
     const Prop& prop = *world.props[found.prop];
-    Contact contact;
-    contact.a = found.prop;
+    contact = {.a = found.prop};
     Vec3 otherVelocity;
     if (point.kind == ContactKind::Prop) {
         const Prop& other = *world.props[point.other];
@@ -176,11 +177,14 @@ Contact PrepareContact(const PhysicsWorld& world, const FoundContact& found) {
     }
 
     Vec3 across;
-    Vec3PerpendicularBasis(across, point.normal, 0);
+    if (before != nullptr && before->rows[0].direction == point.normal) {
+        across = before->rows[1].direction;
+    } else {
+        Vec3PerpendicularBasis(across, point.normal, 0);
+    }
     contact.rows = {MakeRow(world, contact, point.point, point.normal),
                     MakeRow(world, contact, point.point, across),
                     MakeRow(world, contact, point.point, Cross(point.normal, across))};
-    return contact;
 }
 
 // ---- What it means beside the push
@@ -274,8 +278,8 @@ struct PairContacts {
     int begin = 0, end = 0;
 };
 
-std::vector<PairContacts> FindPairs(const std::vector<FoundContact>& found) {
-    std::vector<PairContacts> pairs;
+void FindPairs(const std::vector<FoundContact>& found, std::vector<PairContacts>& pairs) {
+    pairs.clear();
     for (int i = 0; i < static_cast<int>(found.size()); i++) {
         const ContactPush pair = EmptyPush(found[i]);
         if (pairs.empty() || PairOf(pairs.back().pair) != PairOf(pair)) {
@@ -283,7 +287,6 @@ std::vector<PairContacts> FindPairs(const std::vector<FoundContact>& found) {
         }
         pairs.back().end = i + 1;
     }
-    return pairs;
 }
 
 // Begins with the push that the contact had in the last sub-step. Each push is taken once. The less
@@ -342,16 +345,17 @@ bool IsCovered(const PhysicsWorld& world, const std::vector<FoundContact>& found
     return false;
 }
 
-std::vector<Contact> PrepareContacts(PhysicsWorld& world, const std::vector<FoundContact>& found,
-                                     const std::vector<PairContacts>& pairs) {
+void PrepareContacts(PhysicsWorld& world, const std::vector<FoundContact>& found,
+                     const std::vector<PairContacts>& pairs, std::vector<Contact>& contacts) {
     assert(std::ranges::is_sorted(world.contactPushes, ComesBefore));
-    std::vector<Contact> contacts(found.size());
+    contacts.resize(found.size());
     ForRanges(world, pairs.size(), 128, [&](int begin, int end) {
         for (const PairContacts& pair : std::span(pairs).subspan(begin, end - begin)) {
             const auto [first, last] = std::equal_range(
                 world.contactPushes.begin(), world.contactPushes.end(), pair.pair, ComesBefore);
             for (int i = pair.begin; i < pair.end; i++) {
-                contacts[i] = PrepareContact(world, found[i]);
+                const Contact* const before = i > pair.begin ? &contacts[i - 1] : nullptr;
+                PrepareContact(world, found[i], before, contacts[i]);
                 contacts[i].covered = IsCovered(world, found, contacts, pair.begin, i);
                 if (!contacts[i].covered) {
                     RepeatPush(world, {first, last}, found[i], contacts[i]);
@@ -359,11 +363,10 @@ std::vector<Contact> PrepareContacts(PhysicsWorld& world, const std::vector<Foun
             }
         }
     });
-    return contacts;
 }
 
 void KeepPushes(PhysicsWorld& world, const std::vector<FoundContact>& found,
-                const std::vector<Contact>& contacts, std::vector<PairContacts> pairs) {
+                const std::vector<Contact>& contacts, std::vector<PairContacts>& pairs) {
     std::stable_sort(pairs.begin(), pairs.end(), [](const PairContacts& a, const PairContacts& b) {
         return ComesBefore(a.pair, b.pair);
     });
@@ -494,6 +497,9 @@ bool SolveContact(Contact& contact, std::vector<Body>& bodies, float settled) {
     Body* b = contact.b >= 0 ? &bodies[contact.b] : nullptr;
     bool changed = false;
     const auto setStrength = [&](PushRow& row, float strength) {
+        if (strength == row.strength) {
+            return;
+        }
         changed |= std::abs(strength - row.strength) > settled * row.mass;
         Push(row, a, b, strength - row.strength);
         row.strength = strength;
@@ -605,6 +611,12 @@ void AddForces(PhysicsWorld& world, const Contact& contact) {
 
 } // namespace
 
+struct ContactMemory {
+    std::vector<Body> bodies;
+    std::vector<Contact> contacts;
+    std::vector<PairContacts> pairs;
+};
+
 void AnswerContacts(PhysicsWorld& world, const std::vector<FoundContact>& found,
                     std::span<SolverChain> chains) {
     if (found.empty()) {
@@ -614,9 +626,12 @@ void AnswerContacts(PhysicsWorld& world, const std::vector<FoundContact>& found,
     assert(world.subStepTime > 0);
     assert(std::ranges::all_of(
         found, [](const FoundContact& contact) { return HasUnitLength(contact.point.normal); }));
+    if (!world.contactMemory) {
+        world.contactMemory = std::make_shared<ContactMemory>();
+    }
+    auto& [bodies, contacts, pairs] = *world.contactMemory;
     const float time = world.subStepTime;
-    std::vector<Body> bodies;
-    bodies.reserve(world.props.size());
+    bodies.clear();
     for (const Prop* prop : world.props) {
         bodies.push_back(
             {prop->velocity + prop->forceAccumulator * (time * prop->inverseMass),
@@ -624,8 +639,8 @@ void AnswerContacts(PhysicsWorld& world, const std::vector<FoundContact>& found,
                  Transformed(prop->torqueAccumulator, prop->worldInverseInertia) * time,
              prop->inverseMass});
     }
-    std::vector<PairContacts> pairs = FindPairs(found);
-    std::vector<Contact> contacts = PrepareContacts(world, found, pairs);
+    FindPairs(found, pairs);
+    PrepareContacts(world, found, pairs, contacts);
     const Islands islands = FindIslands(world, contacts, chains);
     // Enough contacts in a range to outweigh the hand-over to another thread.
     const size_t islandsInRange = 1 + 64 * islands.list.size() / (contacts.size() + 1);
@@ -642,5 +657,5 @@ void AnswerContacts(PhysicsWorld& world, const std::vector<FoundContact>& found,
             AddForces(world, contacts[i]);
         }
     }
-    KeepPushes(world, found, contacts, std::move(pairs));
+    KeepPushes(world, found, contacts, pairs);
 }

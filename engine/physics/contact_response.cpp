@@ -57,6 +57,9 @@ bool FindsForBoth(const PhysicsWorld& world, int index, int other) {
 void FindPropContacts(const PhysicsWorld& world, int index, CollisionWorker& worker) {
     const Prop& prop = *world.props[index];
     for (const PairCandidate& candidate : world.pairCandidates[index]) {
+        if (!AreNear(world, index, candidate.prop)) {
+            continue;
+        }
         const Prop& other = *world.props[candidate.prop];
         const bool mutual = AnswersProps(world, other);
         if (!MayCollide(prop, candidate, other) ||
@@ -237,6 +240,26 @@ bool MayCollide(const Prop& prop, const PairCandidate& candidate, const Prop& ot
     const bool sameGroup = prop.linked && other.linked && other.linkGroup == prop.linkGroup;
     return !candidate.linked && !prop.collisionOff && !other.collisionOff &&
            (!sameGroup || prop.collidesWithGroup || other.collidesWithGroup);
+}
+
+void FindPropBoxes(PhysicsWorld& world) {
+    world.propBoxes.clear();
+    for (const Prop* prop : world.props) {
+        Vec3 middle = prop->position, reach = {prop->radius, prop->radius, prop->radius};
+        if (prop->shapeKind != PropShape::Sphere && prop->boundingTree) {
+            const BoundingTreeNode& box = *prop->boundingTree;
+            middle = Transformed(box.centre, prop->collisionMatrix);
+            reach = {};
+            for (int i = 0; i < 3; i++) {
+                const Vec3 side = Transformed(box.axes[i], prop->rotationMatrix) * box.maxExtent[i];
+                reach += {std::abs(side.x), std::abs(side.y), std::abs(side.z)};
+            }
+        }
+        // Turned boxes with a margin on their sides reach farther than that.
+        const float margin = 2 * (ContactMargin(prop->radius) + wakingReach);
+        reach += {margin, margin, margin};
+        world.propBoxes.push_back({middle - reach, middle + reach});
+    }
 }
 
 bool MayTouch(const PhysicsWorld& world, int index) {

@@ -16,6 +16,13 @@ constexpr float wakingReach = 0.001f;
 // Whether the prop meets this candidate of its own where both are.
 bool MayCollide(const Prop& prop, const PairCandidate& candidate, const Prop& other);
 
+// For when the props have moved. Those whose boxes don't meet need no closer look.
+void FindPropBoxes(PhysicsWorld& world);
+inline bool AreNear(const PhysicsWorld& world, int propA, int propB) {
+    const PositionBox &a = world.propBoxes[propA], &b = world.propBoxes[propB];
+    return BoxesOverlap(a.min, a.max, b.min, b.max);
+}
+
 // Whether CollidePropJob has anything to test.
 bool MayTouch(const PhysicsWorld& world, int prop);
 // Finds the contacts of one awake prop with others, planes and meshes. Adds the pull of water and

@@ -326,7 +326,7 @@ void WakePropJob(const PhysicsWorld& world, int index, CollisionWorker& worker) 
         const Prop& other = *world.props[candidate.prop];
         const bool sameGroup = prop.linked && other.linked && prop.linkGroup == other.linkGroup;
         worker.envelope = ContactMargin(std::min(prop.radius, other.radius)) + wakingReach;
-        if (other.resting && !sameGroup &&
+        if (other.resting && !sameGroup && AreNear(world, index, candidate.prop) &&
             DispatchCollisionPair(world, index, candidate.prop, CollisionMode::Test, worker)) {
             worker.touchedProps.push_back(candidate.prop);
         }
@@ -448,6 +448,7 @@ void RunSubStep(PhysicsWorld& world, StepWorkers& workers, std::vector<SolverCha
     SolveLinks(world, chains);
     RefreshProps(world);
     HoldBackFastProps(world);
+    FindPropBoxes(world);
     for (Prop* prop : world.props) {
         prop->finalOrientation = prop->orientation;
         prop->displacement = prop->position - prop->stepStartPosition;

@@ -150,6 +150,8 @@ struct ContactPush {
     bool taken = false;      // by a contact of the next sub-step
 };
 
+struct ContactMemory; // contact_answers.cpp
+
 struct PhysicsWorld {
     std::vector<Prop*> props;
     std::vector<StaticMeshCollider> staticMeshes;
@@ -183,9 +185,11 @@ struct PhysicsWorld {
     float earlierTimeStep = 1;                              // of the step before
     std::vector<int> propOrder;                             // by their y, largest first
     std::vector<std::vector<PairCandidate>> pairCandidates; // of each prop, in that order
-    std::vector<NearFaces> nearFaces;                       // of each prop, for each static mesh
+    std::vector<PositionBox> propBoxes; // around each prop where it is, with all margins
+    std::vector<NearFaces> nearFaces;   // of each prop, for each static mesh
     std::vector<std::vector<int>> particleGrid;
-    std::vector<ContactPush> contactPushes; // sorted by kind and numbers
+    std::vector<ContactPush> contactPushes;       // sorted by kind and numbers
+    std::shared_ptr<ContactMemory> contactMemory; // kept from step to step; null at first
 
     // A step on another thread. Last, so that it ends before the rest goes.
     std::atomic<std::thread::id> stepThread;
