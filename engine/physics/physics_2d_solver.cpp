@@ -199,10 +199,11 @@ bool IsHit(const ContactConstraint2D& constraint, const Contact2D& contact) {
 // What met fast leaves again. After fewer rounds, bodies that meet with two corners would turn.
 void Bounce(const Physics2DWorld& world, Solver2D& solver) {
     constexpr int rounds = 4;
-    const size_t count = solver.contacts.size();
+    const size_t count = solver.approaching.size();
     for (size_t i = 0; i < rounds * count; i++) {
-        ContactConstraint2D& constraint = solver.contacts[i % count];
-        const Contact2D& contact = world.contacts[i % count];
+        const int number = solver.approaching[i % count];
+        ContactConstraint2D& constraint = solver.contacts[number];
+        const Contact2D& contact = world.contacts[number];
         if (!IsHit(constraint, contact)) {
             continue;
         }
@@ -391,8 +392,12 @@ void BeginSubSteps2D(Physics2DWorld& world, Solver2D& solver) {
     PrepareMovers(world, solver);
     const float longer = world.subStep > 0 ? solver.subStep / world.subStep : 0;
     solver.contacts.clear();
+    solver.approaching.clear();
     for (Contact2D& contact : world.contacts) {
         solver.contacts.push_back(PrepareContact(world, solver, contact, longer));
+        if (contact.approach < 0) {
+            solver.approaching.push_back(static_cast<int>(solver.contacts.size()) - 1);
+        }
     }
 }
 

@@ -47,6 +47,7 @@ struct Solver2D {
     float stepTime = 0;
     std::vector<Mover2D> movers; // dynamic bodies by their slots, and one for all that stands firm
     std::vector<ContactConstraint2D> contacts; // as those of the world
+    std::vector<int> approaching;              // contacts whose bodies may bounce
     std::vector<JointConstraint2D> joints;
     std::vector<Contact2D> found; // scratch
 };

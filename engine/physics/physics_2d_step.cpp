@@ -128,9 +128,26 @@ struct SubSteps {
     }
 };
 
-// Runs sub-steps with the same contacts.
-void RunSubSteps(Physics2DWorld& world, const JoinedPairs& joined, const SubSteps& subSteps,
-                 int begin, int end) {
+// Whether in the next sub-step, the last of this time, a body may reach what it has no contacts
+// with yet: the wall behind it after a hit, or the next segment of the ground that it flies along.
+bool OutrunsContacts(const Physics2DWorld& world, float time) {
+    for (size_t i = 0; i < world.dynamicBodies.size(); i++) {
+        const Body2D& body = *world.dynamicBodies[i];
+        const Mover2D& mover = world.solver->movers[i];
+        const float speed = Vec2Length(mover.velocity);
+        const float faster =
+            speed - Vec2Length(body.velocity) +
+            (std::fabs(mover.turning) - std::fabs(TurningSpeed2D(body))) * body.radius;
+        if (faster * world.solver->subStep > 0.1f * body.radius || speed * time > body.radius) {
+            return true;
+        }
+    }
+    return false;
+}
+
+// Runs sub-steps with the same contacts, until `end` at most. Returns the next one.
+int RunSubSteps(Physics2DWorld& world, const JoinedPairs& joined, const SubSteps& subSteps,
+                int begin, int end) {
     Solver2D& solver = *world.solver;
     solver.share = static_cast<float>(begin) / static_cast<float>(subSteps.count);
     for (const std::unique_ptr<Body2D>& body : world.dynamicBodies) {
@@ -140,9 +157,13 @@ void RunSubSteps(Physics2DWorld& world, const JoinedPairs& joined, const SubStep
     UpdateNeighbours2D(*world.neighbours, time);
     FindContacts(world, joined, time);
     BeginSubSteps2D(world, solver);
-    for (int i = begin; i < end; i++) {
+    int next = begin;
+    while (next < end &&
+           (next == begin ||
+            !OutrunsContacts(world, solver.subStep * static_cast<float>(next + 1 - begin)))) {
         SolveSubStep2D(world, solver);
-        if ((i + 1) % subSteps.ofIteration == 0) {
+        next++;
+        if (next % subSteps.ofIteration == 0) {
             for (const std::unique_ptr<Body2D>& body : world.dynamicBodies) {
                 body->acceleration = body->force * (1 / solver.stepTime) - Vec2{0, world.gravity};
                 body->force = {};
@@ -155,6 +176,7 @@ void RunSubSteps(Physics2DWorld& world, const JoinedPairs& joined, const SubStep
             NoteHits(world, contact);
         }
     }
+    return next;
 }
 
 void FindResting(const Physics2DWorld& world, Body2D& body) {
@@ -219,8 +241,9 @@ void Process2DPhysics(Physics2DWorld& world, float dt) {
     world.longestSubStep = std::max(world.solver->subStep, 0.8f * world.longestSubStep);
     world.solver->shortness = world.solver->subStep / world.longestSubStep;
     constexpr int mostWithSameContacts = 5;
-    for (int i = 0; i < subSteps.count; i += mostWithSameContacts) {
-        RunSubSteps(world, joined, subSteps, i, std::min(i + mostWithSameContacts, subSteps.count));
+    for (int i = 0; i < subSteps.count;) {
+        i = RunSubSteps(world, joined, subSteps, i,
+                        std::min(i + mostWithSameContacts, subSteps.count));
     }
     for (const std::unique_ptr<Body2D>& body : world.dynamicBodies) {
         FindResting(world, *body);

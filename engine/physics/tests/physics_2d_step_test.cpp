@@ -192,6 +192,24 @@ TEST(Step2D, BallsStayOnTheGround) {
 }
 
 // What the last step knew of the neighbours doesn't outlive a change by a script.
+// It is slow, and a little away from the wall, until the other one comes.
+TEST(Step2D, FastBodiesPushNoneThroughWalls) {
+    for (int i = 0; i < 50; i++) {
+        Physics2DWorld world = MakeWorld(0, 8);
+        Body2D& wall = AddStaticBody2D(world);
+        Add2DSegment(wall, 0, 10, 0, -10);
+        Body2D &still = AddDynamicBall2D(world, 0.1f), &fast = AddDynamicBall2D(world, 0.3f);
+        still.position.x = -0.12f;
+        fast.position.x = -2 - 0.05f * static_cast<float>(i);
+        fast.velocity.x = 20;
+        fast.mass = 1;
+        for (int frame = 0; frame < 30; frame++) {
+            Process2DPhysics(world, 1 / 30.0f);
+            EXPECT_LT(still.position.x, 0) << i;
+        }
+    }
+}
+
 TEST(Step2D, GroundMovesBetweenSteps) {
     Physics2DWorld world = MakeWorld(9.81f, 10);
     Body2D& floor = AddFloor2D(world, 20, 0);
