@@ -25,6 +25,10 @@ bool LiesIn(const Vec4& plane, const std::array<Vec3, 3>& corners) {
     });
 }
 
+std::span<const Vec4> PlanesOf(const Object3D& object) {
+    return std::span(object.planes).first(std::min(object.planeCount, maximumObjectPlanes));
+}
+
 bool IsLevel(const Vec4& plane) {
     constexpr float leastLevel = 0.9f; // water may flow down
     return std::abs(NormalizedPlane(plane).y) >= leastLevel;
@@ -40,10 +44,13 @@ bool MirrorsInPlane(const Object3D& object, const Vec4& plane) {
 }
 
 bool IsMirror(const Object3D& object, bool isOutside) {
-    const auto planes =
-        std::span(object.planes).first(std::min(object.planeCount, maximumObjectPlanes));
-    if (planes.empty()) {
+    const std::span<const Vec4> planes = PlanesOf(object);
+    const int role = object.planesRole;
+    if (planes.empty() || role == planesBesideWater) {
         return false;
+    }
+    if (role == planesOfWater || (role == planesOfMirror && !isOutside)) {
+        return true;
     }
     const bool isSwappedOut = object.faces.empty();
     if (isSwappedOut || (!isOutside && !std::ranges::all_of(planes, IsLevel))) {
@@ -90,6 +97,14 @@ bool IsMirror(const Object3D& object, bool isOutside) {
         return std::max(area.along, area.against) > leastWater * whole ||
                (mayGivePlane && area.inPlane > leastInPlane * whole);
     });
+}
+
+void FindRoleOfPart(Object3D& part) {
+    const bool isMirror = std::ranges::any_of(
+        PlanesOf(part), [&part](const Vec4& plane) { return MirrorsInPlane(part, plane); });
+    if (!isMirror && part.planesRole != planesBesideWater) {
+        part.planesRole = planesUnknown;
+    }
 }
 
 Vec4 MovedPlane(const Vec4& plane, const Mat4& motion) {

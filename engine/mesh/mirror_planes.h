@@ -9,9 +9,12 @@ struct Object3D;
 // Whether a mirroring face of the object lies in the plane.
 bool MirrorsInPlane(const Object3D& object, const Vec4& plane);
 // Whether the object shows the reflection in one of its planes, also after a script has moved it.
-// All that is near water has its level plane: panes there have few mirroring faces, by their area,
-// that run along it. Outside, only water mirrors.
+// Where planesRole doesn't tell, its faces do: all that is near water has its level plane, but
+// panes there have few mirroring faces, by their area, that run along it. Outside, only water
+// mirrors.
 bool IsMirror(const Object3D& object, bool isOutside);
+// For a part of an object: without a mirroring face in a plane, its other faces tell.
+void FindRoleOfPart(Object3D& part);
 // Where the points of the plane come to lie. The motion has an inverse.
 Vec4 MovedPlane(const Vec4& plane, const Mat4& motion);
 void MovePlanes(Object3D& object, const Mat4& motion);

@@ -108,6 +108,12 @@ private:
     uint64_t stamp = NewStamp();
 };
 
+// What an object's planes are to it.
+constexpr int planesUnknown = 0;     // as in older projects: its faces tell
+constexpr int planesOfWater = 1;     // it is that water
+constexpr int planesOfMirror = 2;    // it mirrors
+constexpr int planesBesideWater = 3; // it only stands near that water
+
 // What every copy and every part of an object has of it.
 struct ObjectBasics {
     std::string name = "OBJ";
@@ -129,6 +135,7 @@ struct ObjectBasics {
     // Reflection and water planes.
     std::array<Vec4, maximumObjectPlanes> planes;
     int planeCount = 0;
+    int planesRole = planesUnknown;
 
     bool operator==(const ObjectBasics&) const = default;
 

@@ -256,6 +256,7 @@ constexpr ObjectField objectFields[] = {
     {8, ~(plainPoints | plainMesh), WriteWeights, ReadWeights},
     {9, plainCopy, WriteLod, ReadLod},
     {10, plainAddedObject, WriteLodFields, ReadLodFields},
+    Value<&Object3D::planesRole, planesUnknown, planesBesideWater>(11, ofWorld | ofMeshAlone),
 
     // A world object.
     Value<&KeptWorldState::smoothing>(20, ofMeshAlone),

@@ -17,6 +17,7 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mirror_planes.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"
 #include "engine/scene/name_tags.h"
@@ -228,6 +229,7 @@ Outcome ReplaceByParts(SceneRecord& scene, const std::vector<ObjectRef>& objects
             replaced.push_back(object);
             for (Mesh& mesh : meshes) {
                 CopyObjectHeader(*mesh, ObjectOf(scene, object));
+                FindRoleOfPart(*mesh);
                 parts.push_back({std::move(mesh), CopyBelongings(scene, object)});
             }
         }

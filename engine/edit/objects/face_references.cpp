@@ -45,6 +45,7 @@ Outcome ResetReflectionPlanes(Edit& edit) {
     }
     return ChangeMeshes(edit, Targets(edit.scene), [](Object3D& mesh) {
         mesh.planeCount = 0;
+        mesh.planesRole = planesUnknown;
         mesh.planes = {};
         ClearReferences(mesh);
     });

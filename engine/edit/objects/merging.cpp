@@ -1,6 +1,8 @@
 #include "engine/edit/objects/merging.h"
 
 #include <algorithm>
+#include <iterator>
+#include <span>
 
 #include "engine/edit/core/instances.h"
 #include "engine/edit/core/losses.h"
@@ -10,6 +12,7 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/mapping.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mirror_planes.h"
 #include "engine/mesh/near_copies.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
@@ -98,6 +101,32 @@ CommonLook FindCommonLook(const SceneRecord& scene, const std::vector<ObjectRef>
     return look;
 }
 
+// Water and mirrors go on mirroring. What only stands in water is cut along its plane.
+void TakePlanes(const SceneRecord& scene, const std::vector<ObjectRef>& objects, Object3D& merged) {
+    std::vector<ObjectRef> mirrors;
+    std::ranges::copy_if(objects, std::back_inserter(mirrors), [&](ObjectRef object) {
+        const Object3D& mesh = MeshOf(scene, object);
+        return IsMirror(mesh, mesh.status == exteriorStatus);
+    });
+    for (const ObjectRef object : mirrors.empty() ? objects : mirrors) {
+        const Object3D& mesh = MeshOf(scene, object);
+        for (const Vec4& plane : std::span(mesh.planes).first(mesh.planeCount)) {
+            const auto end = merged.planes.begin() + merged.planeCount;
+            if (end != merged.planes.end() && std::find(merged.planes.begin(), end, plane) == end) {
+                merged.planes[merged.planeCount++] = plane;
+            }
+        }
+    }
+    if (merged.planeCount > 0) {
+        const bool isWater = std::ranges::any_of(mirrors, [&](ObjectRef object) {
+            return MeshOf(scene, object).planesRole != planesOfMirror;
+        });
+        merged.planesRole = isWater           ? planesOfWater
+                            : mirrors.empty() ? planesBesideWater
+                                              : planesOfMirror;
+    }
+}
+
 void ReplaceByJoined(Edit& edit, const std::vector<ObjectRef>& objects, int status,
                      std::string_view name, decltype(CenterObjectOnBounds)& center) {
     SceneRecord& scene = edit.scene;
@@ -123,6 +152,9 @@ void ReplaceByJoined(Edit& edit, const std::vector<ObjectRef>& objects, int stat
     merged->status2 = look.status2;
     merged->envMapped = look.envMapped;
     merged->shadowed = look.shadowed;
+    if (!added) {
+        TakePlanes(scene, objects, *merged);
+    }
     ResetFaceMarks(*merged);
     PutBack(*merged, point, center);
 

@@ -4,6 +4,7 @@
 #include "engine/edit/core/instances.h"
 #include "engine/edit/objects/naming.h"
 #include "engine/edit/remodelling/remodelled_meshes.h"
+#include "engine/mesh/mirror_planes.h"
 #include "engine/mesh/object3d.h"
 #include "engine/scene/object_belongings.h"
 #include "engine/scene/scene_record.h"
@@ -34,9 +35,15 @@ std::optional<Parts> SplitCurrentObject(const SceneRecord& scene) {
     return parts;
 }
 
+void KeepRest(SceneRecord& scene, Parts& parts) {
+    ReplaceMesh(scene, parts.object, std::move(parts.rest));
+    FindRoleOfPart(ObjectOf(scene, parts.object));
+}
+
 // Where the object is. A part of a figure stays one, and so keeps its pose.
 Outcome AddPart(Edit& edit, Parts& parts, bool added, const char* line) {
     const int group = ObjectOf(edit.scene, parts.object).sceneId;
+    FindRoleOfPart(*parts.selected);
     const std::optional<ObjectRef> part =
         AddNewObject(edit.scene, added, std::move(parts.selected));
     if (!part) {
@@ -84,7 +91,7 @@ Outcome Detach(Edit& edit, bool intoWorld) {
     }
     Outcome outcome = AddPart(edit, *parts, staysAdded, line);
     if (IsDone(outcome)) { // otherwise the object keeps its faces
-        ReplaceMesh(edit.scene, parts->object, std::move(parts->rest));
+        KeepRest(edit.scene, *parts);
     }
     return outcome;
 }
@@ -108,6 +115,6 @@ Outcome DeleteSelectedFaces(Edit& edit) {
         return Refused("Too much faces selected.");
     }
     JournalLine(edit, "FACES DEL");
-    ReplaceMesh(edit.scene, parts->object, std::move(parts->rest));
+    KeepRest(edit.scene, *parts);
     return Done("DELETE FACE(S)");
 }

@@ -51,9 +51,10 @@ void MirrorWhole(Object3D& mesh) {
     }
 }
 
-void SetOnlyPlane(Object3D& mesh, const Vec4& plane) {
+void SetOnlyPlane(Object3D& mesh, const Vec4& plane, int role) {
     mesh.planes[0] = plane;
     mesh.planeCount = 1;
+    mesh.planesRole = role;
     mesh.changed = true;
 }
 
@@ -96,7 +97,7 @@ Outcome SetReflection(Edit& edit, const ReflectionOptions& options) {
     if (options.isWater) {
         const Vec4 plane = PlaneOfFace(*mesh, mesh->faces.back());
         MirrorWhole(*mesh);
-        SetOnlyPlane(*mesh, plane);
+        SetOnlyPlane(*mesh, plane, planesOfWater);
         // The plane cuts all that stands in the water. Only what lies in it is water, too: a ground
         // would else hide the picture. Mirrors and other water keep their own planes.
         for (const ObjectRef object :
@@ -107,7 +108,7 @@ Outcome SetReflection(Edit& edit, const ReflectionOptions& options) {
                 MirrorWhole(other);
             }
             if (isWater || !HasOwnMirror(other)) {
-                SetOnlyPlane(other, plane);
+                SetOnlyPlane(other, plane, isWater ? planesOfWater : planesBesideWater);
             }
         }
         return Done();
@@ -119,6 +120,7 @@ Outcome SetReflection(Edit& edit, const ReflectionOptions& options) {
         }
     }
     mesh->planeCount++;
+    mesh->planesRole = mesh->planesRole == planesOfWater ? planesOfWater : planesOfMirror;
     mesh->changed = true;
     return mesh->status == solidStatus ? DoneWithMessage(plainMirrorMessage) : Done();
 }

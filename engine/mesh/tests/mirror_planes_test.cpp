@@ -46,3 +46,19 @@ TEST(MirrorPlanes, TellMirrorsFromGlassNearWater) {
         EXPECT_EQ(IsMirror(mesh, true), c.outside);
     }
 }
+
+// A basin of many upright walls and its small water in one object.
+TEST(MirrorPlanes, WaterStaysWaterAmongOtherFaces) {
+    Object3D basin;
+    CreateCylinderMesh(basin, 4, 1, 200);
+    for (ObjectFace& face : basin.faces) {
+        face.ref = 1;
+    }
+    basin.planes[0] = {0, 1, 0, 0};
+    basin.planeCount = 1;
+    EXPECT_FALSE(IsMirror(basin, true));
+    basin.planesRole = planesOfWater;
+    EXPECT_TRUE(IsMirror(basin, true));
+    FindRoleOfPart(basin); // nothing of it lies in the water
+    EXPECT_FALSE(IsMirror(basin, true));
+}

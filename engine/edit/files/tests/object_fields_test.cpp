@@ -35,7 +35,7 @@ constexpr size_t FieldCount() {
         return FieldCount<Record, count - 1>();
     }
 }
-static_assert(FieldCount<ObjectBasics>() == 18 && FieldCount<ObjectHeader>() == 6 &&
+static_assert(FieldCount<ObjectBasics>() == 19 && FieldCount<ObjectHeader>() == 6 &&
               FieldCount<KeptObject>() == 13 && FieldCount<KeptVertex>() == 11 &&
               FieldCount<KeptWorldState>() == 5 && FieldCount<KeptAddedState>() == 2 &&
               FieldCount<KeptSkeleton>() == 7);
@@ -55,6 +55,7 @@ void SetFields(Object3D& mesh) {
     mesh.lightSlots[0] = mesh.secondLightSlots[0] = 1;
     mesh.planes[0] = {0, 1, 0, 8};
     mesh.planeCount = 1;
+    mesh.planesRole = planesOfWater;
     mesh.planeReflectionStep[0] = 0.5f;
     mesh.planeReflectionCount[0] = 9;
     mesh.saveFlag = 1;
@@ -252,7 +253,7 @@ void LoseInProject(Whole& object, bool added) {
         mesh.envMapped = false;
     } else {
         const Object3D fresh;
-        mesh.status3 = mesh.planeCount = mesh.booleanValue = 0;
+        mesh.status3 = mesh.planeCount = mesh.planesRole = mesh.booleanValue = 0;
         mesh.planes = {};
         mesh.planeReflectionCount = {};
         mesh.planeReflectionStep = {};

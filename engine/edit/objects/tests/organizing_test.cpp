@@ -299,6 +299,22 @@ TEST_F(Organizing, TheInverseOfOneObjectIsAllOthers) {
     EXPECT_THAT(journal, ElementsAre("INVSELECTION MENU", "INVSELECTION"));
 }
 
+TEST_F(Organizing, MergedWaterGoesOnMirroring) {
+    const Vec4 water = {0, 1, 0, -1}, otherWater = {0, 1, 0, -7};
+    const auto give = [this](ObjectRef object, const Vec4& plane, int role) {
+        Mesh(object).planes[0] = plane;
+        Mesh(object).planeCount = 1;
+        Mesh(object).planesRole = role;
+    };
+    give(Sample::ball, water, planesOfWater);
+    give(Sample::block, otherWater, planesBesideWater);
+    ASSERT_TRUE(IsDone(MergeWorldObjects(edit)));
+    const Object3D& merged = Mesh(*CurrentObject(scene));
+    EXPECT_EQ(merged.planesRole, planesOfWater);
+    EXPECT_EQ(merged.planeCount, 1);
+    EXPECT_EQ(merged.planes[0], water);
+}
+
 TEST_F(Organizing, MergedObjectsStayWhereTheyWere) {
     ObjectBounds before = ComputeObjectWorldBounds(Mesh(Sample::ball));
     const ObjectBounds block = ComputeObjectWorldBounds(Mesh(Sample::block));

@@ -597,7 +597,10 @@ TEST_F(TextureEdits, WaterIsWhatLiesInItsPlane) {
     for (int i = 0; i < 4; i++) {
         EXPECT_EQ(scene.worldObjects[first + i]->planeCount, 1);
         EXPECT_EQ(planeOf(i), plane) << i;
-        EXPECT_EQ(scene.worldObjects[first + i]->faces[0].ref, i == 1 || i == 2 ? 1 : 0) << i;
+        const bool isWater = i == 1 || i == 2;
+        EXPECT_EQ(scene.worldObjects[first + i]->faces[0].ref, isWater ? 1 : 0) << i;
+        EXPECT_EQ(scene.worldObjects[first + i]->planesRole,
+                  isWater ? planesOfWater : planesBesideWater);
     }
 
     // What mirrors already keeps its own plane.
