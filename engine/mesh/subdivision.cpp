@@ -247,7 +247,6 @@ std::unique_ptr<Object3D> SplitRound(const Object3D& source, const Subdivision& 
                                      float amount, bool openEdges) {
     const EdgeMidpointTable& midpoints = subdivision.midpoints;
     auto result = Subdivide(source, subdivision, OnEdges(midpoints), TakeWeights);
-    const FormerSurface flat = RememberSurface(*result);
     const std::unique_ptr<Object3D> outward = CopyWholeObject(source);
     ComputeAngleWeightedNormals(*outward);
     const PackedArray<char> isInner = FindInnerEdges(source, subdivision);
@@ -270,8 +269,7 @@ std::unique_ptr<Object3D> SplitRound(const Object3D& source, const Subdivision& 
                 wayOut([&](int i) { return outward->keys[key].vertices[i].normal; });
         }
     }
-    ComputeVertexNormals(*result);
-    KeepSeamsSmooth(*result, flat);
+    ComputeNormalsKeepingSeams(*result);
     return result;
 }
 

@@ -173,9 +173,7 @@ std::unique_ptr<Object3D> AddThickness(const Object3D& source, float factor) {
         result->vertices[count + i].normal = -sheet->vertices[i].normal;
         result->vertices[2 * count + i].normal = result->vertices[3 * count + i].normal = {};
     }
-    const FormerSurface former = RememberSurface(*result);
-    ComputeVertexNormals(*result);
-    KeepSeamsSmooth(*result, former);
+    ComputeNormalsKeepingSeams(*result);
     CompactObjectVertices(*result);
     return result;
 }
