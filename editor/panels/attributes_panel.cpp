@@ -42,15 +42,10 @@ void ChooseSpecialKind(EditorProgram& program, int part) {
 }
 
 void ChooseShape(EditorProgram& program, int part) {
-    RunEdit(program, CommandId::PanelStep, [part](Edit& edit) {
-        const std::optional<ObjectRef> object = CurrentObject(edit.scene);
-        if (!object || !object->added) {
-            return NothingToDo();
-        }
-        edit.scene.addedStates[object->index].scriptTag =
-            static_cast<uint8_t>(collisionShapes[part - 1]);
-        return Done();
-    });
+    static constexpr std::array shapes = {AddedProperty::Box, AddedProperty::Mesh,
+                                          AddedProperty::FullMesh};
+    RunEdit(program, CommandId::PanelStep,
+            [part](Edit& edit) { return SetAddedProperty(edit, shapes[part - 1]); });
 }
 
 void ToggleEnvMapping(EditorProgram& program, int) {

@@ -78,6 +78,9 @@ TEST_F(EditorPanels, AnAttributeIsShownAndCanBeUndone) {
     EXPECT_TRUE(IsLatched(ItemOf(program, attributesTitle, 13), 2));
     EXPECT_TRUE(UndoLastStep(program));
     EXPECT_EQ(Mesh({true, 0}).status, before);
+    Panel(attributesTitle).click(program, PanelButtonCode(14, 2));
+    EXPECT_EQ(Scene().addedStates[0].scriptTag, 5);
+    EXPECT_EQ(Journal().back(), "SETMESH"); // a replay chooses it again
 }
 
 // Solids are stored inside out, rooms are not.
