@@ -29,6 +29,11 @@ bool IsFinite(const Vec3& v) {
     return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
 }
 
+void WakeProp(PhysicsWorld& world, int index) {
+    world.props[index]->resting = false;
+    world.props[index]->restCountdown = WakefulSubSteps(world);
+}
+
 // ---- Jobs
 
 // One for each range of jobs, so that their order doesn't depend on the threads.
@@ -36,6 +41,7 @@ struct StepWorkers {
     std::vector<CollisionWorker> ranges;
     std::vector<FoundContact> foundContacts;
     std::vector<int> props; // with a job
+    std::vector<int> woken; // in this sub-step
 };
 
 // Runs the job for each prop in the list, and then hands over what it recorded, in list order.
@@ -63,8 +69,8 @@ void RunPropJobs(PhysicsWorld& world, const std::vector<int>& props, StepWorkers
     for (int i = 0; i < ranges; i++) {
         CollisionWorker& worker = workers.ranges[i];
         for (const int touched : worker.touchedProps) {
-            world.props[touched]->resting = false;
-            world.props[touched]->restCountdown = WakefulSubSteps(world);
+            WakeProp(world, touched);
+            workers.woken.push_back(touched);
         }
         workers.foundContacts.insert(workers.foundContacts.end(), worker.foundContacts.begin(),
                                      worker.foundContacts.end());
@@ -333,6 +339,52 @@ void WakePropJob(const PhysicsWorld& world, int index, CollisionWorker& worker) 
     }
 }
 
+// A row that is hit moves as one: what still slept would be a wall for the one before it, and take
+// the push away. The ground does so with pushes downwards.
+void WakeRows(PhysicsWorld& world, const std::vector<int>& woken) {
+    struct Shove {
+        int prop = 0;
+        Vec3 momentum;
+        float mass = 0; // that goes on with it
+    };
+    std::vector<Shove> shoves;
+    CollisionWorker worker;
+    // Hands a push on to the second prop, if that gets fast by it.
+    const auto shove = [&](int from, int to, const Vec3& momentum, float mass) {
+        const Prop &prop = *world.props[from], &other = *world.props[to];
+        Vec3 way = other.position - prop.position;
+        way.y = world.gravity != 0 ? 0 : way.y;
+        Vec3Normalize(way);
+        const float push = Vec3Dot(momentum, way), all = mass + other.mass;
+        worker.envelope = ContactMargin(std::min(prop.radius, other.radius)) + wakingReach;
+        const bool isHit = push > 2 * world.rules.sleepLinearThreshold * all &&
+                           AreNear(world, from, to) &&
+                           DispatchCollisionPair(world, from, to, CollisionMode::Test, worker);
+        if (isHit) {
+            shoves.push_back({to, way * push, all});
+        }
+        return isHit;
+    };
+    for (const int index : woken) {
+        for (const PairCandidate& candidate : world.pairCandidates[index]) {
+            const Prop& hitter = *world.props[candidate.prop];
+            if (MayCollide(*world.props[index], candidate, hitter)) {
+                shove(candidate.prop, index, hitter.velocity * hitter.mass, hitter.mass);
+            }
+        }
+    }
+    for (size_t i = 0; i < shoves.size(); i++) {
+        const Shove last = shoves[i];
+        for (const PairCandidate& candidate : world.pairCandidates[last.prop]) {
+            const Prop& other = *world.props[candidate.prop];
+            if (other.resting && MayCollide(*world.props[last.prop], candidate, other) &&
+                shove(last.prop, candidate.prop, last.momentum, last.mass)) {
+                WakeProp(world, candidate.prop);
+            }
+        }
+    }
+}
+
 // ---- Forces
 
 void ResetForces(PhysicsWorld& world) {
@@ -469,6 +521,8 @@ void RunSubStep(PhysicsWorld& world, StepWorkers& workers, std::vector<SolverCha
         const std::vector<char> wakers = FindWakers(world, chains);
         runJobs([&](int prop) { return MayWakeProps(world, prop, wakers[prop]); },
                 [&](int prop, CollisionWorker& worker) { WakePropJob(world, prop, worker); });
+        WakeRows(world, workers.woken);
+        workers.woken.clear();
     }
     ResetForces(world);
     runJobs([&](int prop) { return MayTouch(world, prop); },

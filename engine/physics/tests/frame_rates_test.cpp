@@ -187,6 +187,25 @@ TEST(FrameRates, WhatHitsWithoutABounceGoesOnTogether) {
     }
 }
 
+// Those that still slept would take the push away, as a wall does.
+TEST(FrameRates, RowsThatSleepGoOnTogetherWhenTheyAreHit) {
+    for (const int frameRate : frameRates) {
+        GameWorld test(frameRate);
+        ASSERT_TRUE(AddPlaneToWorld(test.world, 0, -1, 0, 0.15f, 0, 0));
+        for (const float x : {-2.0f, 1.0f, 1.5f, 2.0f}) {
+            test.Add(MakeBoxBody({x, 0, 0}, {0.5f, 0.3f, 0.3f}));
+            test.bodies.back()->restitution = 0;
+        }
+        test.bodies[0]->velocity.x = 1;
+        test.RunSeconds(0.5f);
+        EXPECT_TRUE(test.bodies[1]->resting && test.bodies[3]->resting);
+        test.RunSeconds(3);
+        for (const auto& body : test.bodies) {
+            EXPECT_NEAR(body->velocity.x, 0.25f, 0.03f) << frameRate;
+        }
+    }
+}
+
 TEST(FrameRates, PlanksFallFlat) {
     struct Case {
         const char* name;
