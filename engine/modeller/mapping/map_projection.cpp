@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cassert>
-#include <optional>
 #include <vector>
 
 #include "engine/geometry/perpendicular_feet.h"
@@ -35,7 +34,11 @@ void ProjectMappingFromObject(Object3D& target, Object3D& source) {
     }
     constexpr float reach = 500;
     const PerpendicularTree tree(triangles);
-    std::vector<std::optional<Vec2>> mapOfVertex(target.vertices.size());
+    struct Foot {
+        int face = -1; // of the source
+        Vec2 map;
+    };
+    std::vector<Foot> feet(target.vertices.size());
     ParallelFor(VertexCount(target), 256, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             if (normals[i].empty()) {
@@ -44,7 +47,7 @@ void ProjectMappingFromObject(Object3D& target, Object3D& source) {
             const Vec3& place = target.vertices[i].calcPosition;
             const PerpendicularFoot foot = tree.FindNearest(place, reach, normals[i]);
             if (foot.triangle >= 0) {
-                mapOfVertex[i] = FaceMapAtPoint(source, foot.triangle, foot.place);
+                feet[i] = {foot.triangle, FaceMapAtPoint(source, foot.triangle, foot.place)};
             }
         }
     });
@@ -57,16 +60,23 @@ void ProjectMappingFromObject(Object3D& target, Object3D& source) {
                 continue;
             }
             for (int corner = 0; corner < 3; corner++) {
-                maps[i][corner] = mapOfVertex[Corner(face, corner)].value_or(maps[i][corner]);
+                const Foot& foot = feet[Corner(face, corner)];
+                maps[i][corner] = foot.face >= 0 ? foot.map : maps[i][corner];
             }
-            // Over a seam the map under the middle goes on.
+            // Over a seam the map under the middle goes on. Most faces show without a search there
+            // that they have none.
             const std::array<Vec3, 3> corners = FaceCalcCorners(target, face);
             const Vec3 middle = (corners[0] + corners[1] + corners[2]) * (1.0f / 3);
-            const PerpendicularFoot foot = tree.FindNearest(middle, reach, {&face.calcNormal, 1});
-            if (foot.triangle >= 0 &&
-                IsMapTorn(maps[i], FaceMapAtPoint(source, foot.triangle, foot.place))) {
+            const auto isTornOver = [&](int sourceFace) {
+                return IsMapTorn(maps[i], FaceMapAtPoint(source, sourceFace, middle));
+            };
+            if (feet[face.n0].face >= 0 && !isTornOver(feet[face.n0].face)) {
+                continue;
+            }
+            const int under = tree.FindNearest(middle, reach, {&face.calcNormal, 1}).triangle;
+            if (under >= 0 && isTornOver(under)) {
                 for (int corner = 0; corner < 3; corner++) {
-                    maps[i][corner] = FaceMapAtPoint(source, foot.triangle, corners[corner]);
+                    maps[i][corner] = FaceMapAtPoint(source, under, corners[corner]);
                 }
             }
         }
