@@ -28,6 +28,22 @@ int32_t Map(ScriptCall& call) {
     return 0;
 }
 
+// For maps that begin anew within a mesh, and then need more vertices there: scripts number those
+// that they know, and move them. So a vertex at the seam takes the map of its last face.
+template <void (*map)(Object3D&)>
+void MapVerticesThatExist(Object3D& object) {
+    const std::unique_ptr<Object3D> mapped = DuplicateObject3D(object);
+    map(*mapped);
+    for (size_t i = 0; i < object.faces.size(); i++) {
+        for (int corner = 0; corner < 3; corner++) {
+            const ObjectVertex& from = mapped->vertices[Corner(mapped->faces[i], corner)];
+            ObjectVertex& vertex = object.vertices[Corner(object.faces[i], corner)];
+            vertex.u = from.u;
+            vertex.v = from.v;
+        }
+    }
+}
+
 void MapOntoBox(const ScriptCall& call, Object3D& object) {
     TransformObjectVertices(object);
     MapPlanarBoundsBox(object, call.Vector(1), call.Vector(2));
@@ -89,12 +105,12 @@ int32_t DeletePhysicsCopies(ScriptCall& call) {
 }
 
 constexpr ScriptHandler handlers[] = {
-    {"mappingPlanar", Map<MapPlanar>},
-    {"mappingPlanarBounds", Map<MapPlanarBounds>},
+    {"mappingPlanar", Map<MapVerticesThatExist<MapPlanar>>},
+    {"mappingPlanarBounds", Map<MapPlanarBoundsByVertices>},
     {"mappingPlanarBoundsOrtho", Map<MapPlanarBoundsOrtho>},
     {"mappingPlanarBoundsXYZ", Map<MapOntoBox>},
-    {"mappingCylindrical", Map<MapCylindrical>},
-    {"mappingSpherical", Map<MapSpherical>},
+    {"mappingCylindrical", Map<MapVerticesThatExist<MapCylindrical>>},
+    {"mappingSpherical", Map<MapVerticesThatExist<MapSpherical>>},
     {"mappingParadize", Map<MappingParadize>},
     {"mappingInvert", Map<InvertMap>},
     {"mappingRotateLeft", Map<MapRotateTagged90>},
