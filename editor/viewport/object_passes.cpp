@@ -293,6 +293,9 @@ void DrawObjectHelpers(EditorProgram& program, ObjectRef object) {
             DrawEmitterIcon(program, mesh);
         }
     }
+    if (IsGameShown(program)) {
+        return; // it has no selection
+    }
     if (IsCurrentInView(scene, object)) {
         DrawEditedObjectHelpers(program, object);
     } else if (scene.vertexSelectMode && SecondObject(scene) == object) {
@@ -303,7 +306,7 @@ void DrawObjectHelpers(EditorProgram& program, ObjectRef object) {
         DrawHoverOutline(program, object);
     }
     // Over the edges in the bones' colours.
-    if (!object.added && !scene.multiSelectMode && !IsGameShown(program)) {
+    if (!object.added && !scene.multiSelectMode) {
         DrawBones(program, object.index);
     }
 }

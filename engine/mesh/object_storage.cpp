@@ -4,6 +4,7 @@
 #include <bit>
 #include <cassert>
 
+#include "engine/io/finite_numbers.h"
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
@@ -127,11 +128,11 @@ bool ReadHeader(Object3D& object, MemoryReadStream& stream) {
     const int keyCount = ReadInt32(stream);
     ReadInt32(stream);
     ReadInt32(stream);
-    const Vec3 position = ReadVec3(stream);
+    const Vec3 position = ReadFiniteVec3(stream);
     object.x = position.x;
     object.y = position.y;
     object.z = position.z;
-    const Vec3 rotation = ReadVec3(stream);
+    const Vec3 rotation = ReadFiniteVec3(stream);
     object.rx = rotation.x;
     object.ry = rotation.y;
     object.rz = rotation.z;
@@ -141,15 +142,15 @@ bool ReadHeader(Object3D& object, MemoryReadStream& stream) {
     object.name.assign(name.begin(), std::find(name.begin(), name.end(), 0));
     object.planeCount = ReadInt32(stream);
     for (Vec4& plane : object.planes) {
-        const Vec3 normal = ReadVec3(stream);
-        plane = {normal.x, normal.y, normal.z, ReadFloat(stream)};
+        const Vec3 normal = ReadFiniteVec3(stream);
+        plane = {normal.x, normal.y, normal.z, ReadFinite(stream)};
     }
     for (auto* slots : {&object.lightSlots, &object.secondLightSlots}) {
         for (int& slot : *slots) {
             slot = ReadInt32(stream);
         }
     }
-    object.radius = ReadFloat(stream);
+    object.radius = ReadFinite(stream);
     object.status = ReadInt32(stream);
     object.status2 = ReadInt32(stream);
     object.status3 = ReadInt32(stream);
@@ -174,16 +175,16 @@ bool ReadHeader(Object3D& object, MemoryReadStream& stream) {
 }
 
 void ReadVertex(ObjectVertex& vertex, MemoryReadStream& stream) {
-    SetPosition(vertex, ReadVec3(stream));
-    vertex.u = ReadFloat(stream);
-    vertex.v = ReadFloat(stream);
-    vertex.normal = ReadVec3(stream);
+    SetPosition(vertex, ReadFiniteVec3(stream));
+    vertex.u = ReadFinite(stream);
+    vertex.v = ReadFinite(stream);
+    vertex.normal = ReadFiniteVec3(stream);
     vertex.positionKey = ReadInt32(stream);
     for (uint16_t& bone : vertex.bones) {
         bone = ReadU16(stream);
     }
     for (float& weight : vertex.weights) {
-        weight = ReadFloat(stream);
+        weight = ReadFinite(stream);
     }
     vertex.tag = ReadU16(stream);
     vertex.keyFlag = ReadU16(stream);
@@ -193,11 +194,11 @@ void ReadFace(ObjectFace& face, MemoryReadStream& stream) {
     face.n0 = ReadInt32(stream);
     face.n1 = ReadInt32(stream);
     face.n2 = ReadInt32(stream);
-    face.normal = ReadVec3(stream);
-    face.centre = ReadVec3(stream);
-    face.faceRadius = ReadFloat(stream);
+    face.normal = ReadFiniteVec3(stream);
+    face.centre = ReadFiniteVec3(stream);
+    face.faceRadius = ReadFinite(stream);
     for (Vec2& map : face.map) {
-        map = ReadVec2(stream);
+        map = ReadFiniteVec2(stream);
     }
     face.tag = ReadU16(stream);
     face.mark = static_cast<int16_t>(ReadU16(stream));
@@ -252,8 +253,8 @@ bool ReadObject3D(Object3D& object, MemoryReadStream& stream) {
     for (VertexKey& key : read.keys) {
         key.vertices.resize(read.vertices.size());
         for (KeyVertex& vertex : key.vertices) {
-            vertex.position = ReadVec3(stream);
-            vertex.normal = ReadVec3(stream);
+            vertex.position = ReadFiniteVec3(stream);
+            vertex.normal = ReadFiniteVec3(stream);
         }
     }
     ComputeVertexNormals(read);

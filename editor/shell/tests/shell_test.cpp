@@ -857,6 +857,20 @@ TEST_F(Shell, PicturesOfTheViewArentStretched) {
     }
 }
 
+TEST_F(Shell, GamesShowNoSelection) {
+    Scene().faceSelectMode = true;
+    const auto picture = [&](int mark) {
+        for (ObjectFace& face : Mesh(*CurrentObject(Scene())).faces) {
+            face.mark = mark;
+        }
+        Frame();
+        return GrabViewPixels(program, 200, 200).pixels;
+    };
+    EXPECT_NE(picture(1), picture(0));
+    const ScopedValue game(CurrentSession(program).game->gameRunActive, true);
+    EXPECT_EQ(picture(1), picture(0));
+}
+
 TEST_F(Shell, FilmsTakeTheMeanOfFourPixels) {
     program.settings.captureWidth = program.settings.captureHeight = 40;
     const std::string path = JoinPath(folder.Path(), "film");

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "engine/edit/textures/stock_textures.h"
+#include "engine/io/finite_numbers.h"
 #include "engine/io/memory_stream.h"
 #include "engine/io/packing.h"
 #include "engine/mesh/normals.h"
@@ -50,13 +51,13 @@ void NameKeys(Object3D& mesh, std::span<const uint8_t> names) {
 void ReadVertices(MemoryReadStream& stream, Object3D& mesh) {
     for (ObjectVertex& vertex : mesh.vertices) {
         for (float* value : {&vertex.x, &vertex.y, &vertex.z, &vertex.u, &vertex.v}) {
-            *value = ReadFloat(stream);
+            *value = ReadFinite(stream);
         }
     }
     for (VertexKey& key : mesh.keys) {
         key.vertices.resize(mesh.vertices.size());
         for (KeyVertex& vertex : key.vertices) {
-            vertex.position = ReadVec3(stream);
+            vertex.position = ReadFiniteVec3(stream);
         }
     }
 }

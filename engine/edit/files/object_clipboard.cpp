@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <climits>
-#include <cmath>
 
 #include "engine/animation/skeleton_storage.h"
 #include "engine/edit/objects/naming.h"
 #include "engine/edit/textures/equal_textures.h"
 #include "engine/edit/textures/slot_edits.h"
 #include "engine/image/slot_pictures.h"
+#include "engine/io/finite_numbers.h"
 #include "engine/io/memory_stream.h"
 #include "engine/io/packing.h"
 #include "engine/mesh/face_tags.h"
@@ -316,15 +316,6 @@ std::vector<uint8_t> BytesOfText(std::string_view text) {
     return bytes;
 }
 
-float ReadFinite(MemoryReadStream& stream) {
-    const float value = ReadFloat(stream);
-    return std::isfinite(value) ? value : 0;
-}
-
-Vec3 ReadPoint(MemoryReadStream& stream) {
-    return {ReadFinite(stream), ReadFinite(stream), ReadFinite(stream)};
-}
-
 // Also makes room for the vertices, faces and keys, if the stream has them.
 bool ReadHeader(MemoryReadStream& stream, Object3D& mesh) {
     std::array<uint8_t, nameBytes> name = {};
@@ -361,7 +352,7 @@ bool ReadClipboardObject(MemoryReadStream& stream, Object3D& mesh) {
         return false;
     }
     for (ObjectVertex& vertex : mesh.vertices) {
-        SetPosition(vertex, ReadPoint(stream));
+        SetPosition(vertex, ReadFiniteVec3(stream));
         vertex.u = ReadFinite(stream);
         vertex.v = ReadFinite(stream);
         std::ranges::generate(vertex.weights, [&stream] { return ReadFinite(stream); });
@@ -387,7 +378,7 @@ bool ReadClipboardObject(MemoryReadStream& stream, Object3D& mesh) {
     }
     for (VertexKey& key : mesh.keys) {
         for (KeyVertex& vertex : key.vertices) {
-            vertex.position = ReadPoint(stream);
+            vertex.position = ReadFiniteVec3(stream);
         }
     }
     ComputeVertexNormals(mesh);

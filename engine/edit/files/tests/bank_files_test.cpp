@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "engine/edit/textures/stock_textures.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/object3d.h"
@@ -45,6 +47,12 @@ TEST(BankFiles, KeepAMeshAndRefuseDamage) {
     mesh.vertices[1].normal = {1, 0, 0};
     ASSERT_TRUE(WriteObjectBank(folder.Path(), 2, mesh));
     EXPECT_EQ(ReadObjectBank(folder.Path(), 2)->vertices[1].normal, (Vec3{1, 0, 0}));
+
+    mesh.vertices[1].x = mesh.keys[2].vertices[1].position.z = std::nanf("");
+    ASSERT_TRUE(WriteObjectBank(folder.Path(), 2, mesh));
+    const std::unique_ptr<Object3D> repaired = ReadObjectBank(folder.Path(), 2);
+    EXPECT_EQ(repaired->vertices[1].x, 0);
+    EXPECT_EQ(repaired->keys[2].vertices[1].position.z, 0);
 
     StockTexture texture;
     const ImageBuffer picture = {{1, 2, 3, 255, 4, 5, 6, 255}, 2, 1, true};

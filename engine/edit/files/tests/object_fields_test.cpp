@@ -128,6 +128,7 @@ void FillScene(SceneRecord& scene) {
     AddAddedObject(scene, MakeMesh());
     AddAddedObject(scene, MakeMorph());
     AddAddedObject(scene, MakeCloud());
+    scene.worldObjects[0]->lod = MakeMesh(); // it was an added one
     scene.addedObjects[0]->lod = MakeMesh();
     for (AddedObjectState& state : scene.addedStates) {
         state.scriptTag = 9;
@@ -245,12 +246,22 @@ void LoseNumbers(Object3D& mesh) {
          &Object3D::shadowed, &Object3D::saveFlag);
 }
 
+// Where it is stored whole, as part of the fields.
+void LoseInDetailLevel(Object3D& lod) {
+    LoseNumbers(lod);
+    lod.saveFlag = 1;
+    lod.sceneId = lod.derivedMode = 0;
+}
+
 void LoseInProject(Whole& object, bool added) {
     Object3D& mesh = *object.mesh;
     LoseNumbers(mesh);
     mesh.derivedMode = 0;
     if (!added) {
         mesh.envMapped = false;
+        if (mesh.lod != nullptr) {
+            LoseInDetailLevel(*mesh.lod);
+        }
     } else {
         const Object3D fresh;
         mesh.status3 = mesh.planeCount = mesh.planesRole = mesh.booleanValue = 0;
@@ -273,9 +284,7 @@ void LoseInCopy(Whole& object, bool added) {
         vertex.weights = added && !mesh.faces.empty() ? KeptVertex().weights : vertex.weights;
     }
     if (mesh.lod != nullptr) {
-        LoseNumbers(*mesh.lod);
-        mesh.lod->saveFlag = 1;
-        mesh.lod->sceneId = mesh.lod->derivedMode = 0;
+        LoseInDetailLevel(*mesh.lod);
     }
 }
 
