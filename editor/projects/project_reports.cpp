@@ -9,6 +9,8 @@
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/scene/packed_files.h"
+#include "engine/scene/projects/project_reader.h"
+#include "engine/scene/projects/project_writer.h"
 #include "engine/scene/projects/referenced_files.h"
 #include "engine/scene/secondary_scene.h"
 #include "platform/basics/text_numbers.h"
@@ -159,13 +161,33 @@ std::vector<const SecondaryScene*> SecondaryScenesOf(const Session& session) {
     return loaded;
 }
 
+// Without what the game writes itself, which earlier versions have packed.
+bool CopyProject(const std::string& source, const std::string& target,
+                 const ReferencedFiles& referenced) {
+    std::string error;
+    std::optional<Project> project = ReadProjectFile(source, {.withTextures = false}, error);
+    if (!project || UnpackWrittenFiles(*project->scene, referenced).empty()) {
+        return CopyFileTo(source, target);
+    }
+    project = ReadProjectFile(source, {}, error);
+    if (!project) {
+        return false;
+    }
+    UnpackWrittenFiles(*project->scene, referenced);
+    return SaveProjectFile(*project, target, {}, error);
+}
+
 // Names that lead out of a folder are no names in it.
 void CopyInto(const std::string& release, const std::string& folder, const std::string& name,
-              const std::string& newName, std::vector<std::string>& failures) {
+              const std::string& newName, const ReferencedFiles& referenced,
+              std::vector<std::string>& failures) {
     const std::string source = ResolvePathInside(folder, name);
     const std::string target = ResolvePathInside(release, newName);
-    if (source.empty() || target.empty() || !MakeFolder(FolderOfPath(target)) ||
-        !CopyFileTo(source, target)) {
+    const auto copy = [&] {
+        return FileExtensionUpper(name) == "OVQ" ? CopyProject(source, target, referenced)
+                                                 : CopyFileTo(source, target);
+    };
+    if (source.empty() || target.empty() || !MakeFolder(FolderOfPath(target)) || !copy()) {
         failures.push_back(name);
     }
 }
@@ -262,18 +284,17 @@ ReleaseFiles ListReleaseFiles(const Session& session, bool copyFiles) {
     const ReferencedFileSearch search = {.folders = {folder}, .packed = &scene};
     ReleaseFiles files;
     files.report = line + "Main: " + mainName + "\n";
-    if (copyFiles) {
-        CopyInto(release, folder, ProjectName(session.project), "gameprod.ovq", files.failures);
-    }
-
     std::set<std::string> names, missing;
     std::set<std::string> written; // by the game itself: others start without them
+    ReferencedFiles referenced;    // by all scripts
+    std::vector<std::string> projects;
     std::string lists;
     const auto listFilesOf = [&](const std::string& title, const std::string& script) {
         const ReferencedFiles found = FindReferencedFiles(script, search);
         lists += title + "\n" + LinesOf(found);
         for (const ReferencedFile& file : found.files) {
             (file.isWritten ? written : names).insert(file.name);
+            referenced.files.push_back(file);
         }
         missing.insert(found.missing.begin(), found.missing.end());
     };
@@ -289,19 +310,23 @@ ReleaseFiles ListReleaseFiles(const Session& session, bool copyFiles) {
         files.report += "\tSecondary: " + path + "\n";
         const std::string name = NameInFolder(folder, secondary->path);
         files.paths.push_back(ResolvePathInside(folder, name));
-        if (copyFiles) {
-            CopyInto(release, folder, name, name, files.failures);
-        }
+        projects.push_back(name);
     }
     files.report += line + lists;
     files.missing.assign(missing.begin(), missing.end());
-    for (const std::string& name : names) {
-        if (written.contains(name)) {
-            continue;
-        }
-        files.paths.push_back(ResolvePathInside(folder, name));
+    const auto copy = [&](const std::string& name, const std::string& newName) {
         if (copyFiles) {
-            CopyInto(release, folder, name, name, files.failures);
+            CopyInto(release, folder, name, newName, referenced, files.failures);
+        }
+    };
+    copy(ProjectName(session.project), "gameprod.ovq");
+    for (const std::string& name : projects) {
+        copy(name, name);
+    }
+    for (const std::string& name : names) {
+        if (!written.contains(name)) {
+            files.paths.push_back(ResolvePathInside(folder, name));
+            copy(name, name);
         }
     }
     return files;

@@ -5,6 +5,8 @@
 
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/object_swap.h"
+#include "engine/scene/projects/project_reader.h"
+#include "engine/scene/projects/project_writer.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scene/tests/scene_fixture.h"
 #include "engine/session/session.h"
@@ -67,6 +69,21 @@ TEST_F(ProjectReports, TellWhatTheSceneHolds) {
           "\t# textures : more than 1024 : 1, 2k : 1, 4k : 0\n", "\t# bump memory : 85.33Ko\n"}) {
         EXPECT_THAT(text, HasSubstr(line));
     }
+}
+
+TEST_F(ProjectReports, ReleaseLeavesOutScoresThatEarlierVersionsHavePacked) {
+    scene.scripts[0] = "fileOpen(\"best.dat\", WRITE);";
+    scene.packedFiles = {{.path = "best.dat", .data = {1}, .fromAnyFolder = true},
+                         {.path = "rain.wav", .data = {2}, .fromAnyFolder = true}};
+    std::string error;
+    ASSERT_TRUE(SaveProjectFile(scene, session.project.path, {}, error)) << error;
+    EXPECT_TRUE(ListReleaseFiles(session, true).failures.empty());
+    const std::optional<Project> released =
+        ReadProjectFile(folder.Path() + "/work/Release/gameprod.ovq", {}, error);
+    ASSERT_TRUE(released) << error;
+    ASSERT_EQ(released->scene->packedFiles.size(), 1U);
+    EXPECT_EQ(released->scene->packedFiles[0].path, "rain.wav");
+    EXPECT_EQ(released->scene->scripts[0], scene.scripts[0]);
 }
 
 TEST_F(ProjectReports, ReleaseHoldsTheFilesOfTheScripts) {
