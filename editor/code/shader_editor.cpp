@@ -309,16 +309,18 @@ void SaveInProject(EditorProgram& program, const std::string& path, const CodeFi
     if (packed == files.end() && place.isCopy) { // it has a new name
         packed = files.insert(packed, PackedFile{place.name, {}});
     }
-    if (packed != files.end()) {
-        packed->data = ReadLargeFile(path).value_or(packed->data);
-        CurrentSession(program).project.hasChanges = true;
+    if (packed == files.end()) {
+        return;
     }
+    packed->data = ReadLargeFile(path).value_or(packed->data);
+    CurrentSession(program).project.hasChanges = true;
     if (place.isCopy) {
         packed->extracted = {path, packed->data};
         if (FileExists(place.beside)) {
             static_cast<void>(SaveCodeFile(place.beside, file));
         }
     }
+    NoteFileBeside(*packed, ProjectFolder(CurrentSession(program).project));
 }
 
 void WriteShownShader(EditorProgram& program, const std::string& path) {

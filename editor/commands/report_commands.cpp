@@ -20,7 +20,9 @@ void ListFiles(EditorProgram& program, const CommandCall&) {
 void CopyFiles(EditorProgram& program, const CommandCall&) {
     ShowMessageText(program, "Do not forget to play the script before Release.");
     // The project's file is copied, too, with what is packed in it.
-    RenewPackedFiles(CurrentSession(program));
+    Session& session = CurrentSession(program);
+    RenewPackedFiles(session);
+    session.project.hasChanges |= !FindFilesThatSeemNewer(session).empty();
     AskAboutUnsavedWork(program, "Release", [&program] { WriteReleaseFileList(program, true); });
 }
 

@@ -49,7 +49,7 @@ struct SaveChoices {
     std::string path = {};
     ProjectSaveOptions options = {};
     bool withFiles = false;   // those that the scripts need are packed first
-    bool renewsFiles = false; // also in the place of newer packed copies
+    bool renewsFiles = false; // also in the place of other packed copies
     bool withThumbnail = true;
     std::string thumbnailPath = {}; // empty: the view is taken
 };
@@ -155,6 +155,14 @@ bool SaveWithProgress(EditorProgram& program, const SaveChoices& choices) {
     if (choices.withFiles && !PackFilesOfGame(program, choices)) {
         return false;
     }
+    std::vector<PackedFile>& packed = CurrentScene(program).packedFiles;
+    const std::vector<PackedFile> besideOldFile = packed;
+    const std::string folder = FolderOfPath(choices.path);
+    if (folder != ProjectFolder(CurrentSession(program).project)) {
+        for (PackedFile& file : packed) {
+            NoteFileBeside(file, folder);
+        }
+    }
     ProgressDialog progress;
     OpenProgressDialog(progress, {.caption = "Saving..."});
     ProjectSaveOptions options = choices.options;
@@ -167,6 +175,7 @@ bool SaveWithProgress(EditorProgram& program, const SaveChoices& choices) {
         SaveProjectNow(program, choices.path, options, error, ChosenThumbnail(choices));
     CloseProgressDialog(progress);
     if (!saved) {
+        packed = besideOldFile;
         ShowMessageText(program, error);
         return false;
     }
@@ -217,11 +226,20 @@ DialogFlow Save(EditorProgram& program, SaveChoices choices, SavingEnded ended) 
         co_await AskQuestion(title, MissingFilesQuestion(files.missing), "Save") &&
         co_await AskQuestion(title, UnsavedLevelsQuestion(program, PathsOf(files)), "Save anyway");
     if (saved) {
-        const std::string older =
-            WithShortList("Beside the project lie older versions of these packed files:",
-                          FindDifferentFiles(CurrentScene(program), files));
+        std::vector<std::string> others = FindDifferentFiles(CurrentScene(program), files);
+        for (const std::string& name : FindFilesThatSeemNewer(CurrentSession(program))) {
+            const auto isKnown = [&](const ReferencedFile& file) {
+                return StoredPathOf({file.name, {}}) == name;
+            };
+            if (std::ranges::none_of(files.files, isKnown)) {
+                others.push_back(name);
+            }
+        }
+        const std::string question =
+            WithShortList("Beside the project lie other versions of these packed files:", others);
         choices.renewsFiles =
-            !older.empty() && co_await AskQuestion(title, older, "Pack them", "Keep");
+            !question.empty() && co_await AskQuestion(title, question, "Pack them", "Keep");
+        SettleFilesThatSeemNewer(CurrentSession(program), choices.renewsFiles);
         saved = co_await AskQuestion(title, ReplacingQuestion(program, choices), "Replace") &&
                 SaveWithProgress(program, choices);
     }

@@ -140,8 +140,12 @@ bool WriteVrProject(EditorProgram& program, const std::string& folder, std::stri
         error = "The folder " + folder + " can't be written.";
         return false;
     }
-    RenewPackedFiles(CurrentSession(program));
+    Session& session = CurrentSession(program);
     SceneRecord& scene = CurrentScene(program);
+    const ScopedValue packedFiles(scene.packedFiles, scene.packedFiles); // playing changes nothing
+    const ScopedValue hasChanges(session.project.hasChanges, session.project.hasChanges);
+    RenewPackedFiles(session);
+    SettleFilesThatSeemNewer(session, true);
     const ScopedValue thumbnail(scene.thumbnailPng, {});
     // Large, but quickly written and opened.
     return SaveProjectFile(scene, JoinPath(folder, temporaryProject),

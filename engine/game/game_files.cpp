@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <array>
+#include <map>
 
 #include "engine/game/run_shares.h"
+#include "engine/io/checksum.h"
 #include "engine/scene/packed_files.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/secondary_scene.h"
@@ -26,24 +28,96 @@ std::string PackedNameOf(Session& session, std::string_view name, const std::str
                                                              : std::string(name);
 }
 
-// Of the project that these files are packed in.
-std::optional<int64_t> SaveTimeOf(Session& session, const SceneProject& project) {
-    const std::optional<int64_t> time = SessionShare<ProjectSaveTime>(session).time;
-    for (const auto& level : session.scenes->secondaryScenes) {
-        if (time && level != nullptr && level->scene.get() == &project) {
-            return FileChangeTime(level->path).value_or(*time); // it may be packed itself
-        }
+// A session share: of files beside projects, since they were read last.
+struct KnownChecksums {
+    struct File {
+        uint64_t stamp = 0; // see FileStamp
+        uint32_t checksum = 0;
+    };
+    std::map<std::string, File> files; // by their paths
+};
+
+// No value: there is no such file.
+std::optional<uint32_t> ChecksumOfFile(Session& session, const std::string& path) {
+    const std::optional<uint64_t> stamp = FileStamp(path);
+    if (!stamp) {
+        return std::nullopt;
     }
-    return time;
+    KnownChecksums::File& known = SessionShare<KnownChecksums>(session).files[path];
+    if (known.stamp != *stamp) {
+        const std::optional<SharedBytes> bytes = ReadLargeFile(path);
+        if (!bytes) {
+            return std::nullopt;
+        }
+        known = {*stamp, ChecksumOf(*bytes)};
+    }
+    return known.checksum;
 }
 
-bool IsNewerThan(const PackedFile& packed, std::optional<int64_t> saveTime,
-                 const std::string& path) {
+// The project that files are packed in.
+struct SavedProject {
+    std::string folder;
+    int64_t time = 0; // see FileChangeTime
+};
+
+// No value: a player, or there is no file yet.
+std::optional<SavedProject> FindSavedProject(Session& session, const SceneProject& project) {
+    const std::optional<int64_t> time = SessionShare<ProjectSaveTime>(session).time;
+    if (!time) {
+        return std::nullopt;
+    }
+    for (const auto& level : session.scenes->secondaryScenes) {
+        if (level != nullptr && level->scene.get() == &project) {
+            return SavedProject{FolderOfPath(level->path),
+                                FileChangeTime(level->path).value_or(*time)}; // it may be packed
+        }
+    }
+    const EarlierPackedFiles& earlier = SessionShare<EarlierPackedFiles>(session);
+    return SavedProject{
+        &project == &earlier.files ? earlier.folder : ProjectFolder(session.project), *time};
+}
+
+bool IsNewerThan(const PackedFile& packed, int64_t saveTime, const std::string& path) {
     // Copies of a whole folder are written one after another, whatever their age.
     constexpr int64_t copyingTime = 1'000'000'000;
-    const std::optional<int64_t> changeTime = saveTime ? FileChangeTime(path) : std::nullopt;
-    return changeTime && *changeTime > *saveTime + copyingTime &&
+    const std::optional<int64_t> changeTime = FileChangeTime(path);
+    return changeTime && *changeTime > saveTime + copyingTime &&
            *changeTime > FileChangeTime(packed.extracted.path).value_or(0);
+}
+
+bool HasChangedBeside(Session& session, const SceneProject& project, const PackedFile& packed,
+                      const std::string& path) {
+    const std::optional<SavedProject> saved = FindSavedProject(session, project);
+    if (!saved || !packed.checksumBeside) {
+        return saved && IsNewerThan(packed, saved->time, path);
+    }
+    // A file of the same name in the folder of another project is another file.
+    const std::optional<uint32_t> checksum =
+        ResolvePath(path) == ResolvePathInside(saved->folder, StoredPathOf(packed))
+            ? ChecksumOfFile(session, path)
+            : std::nullopt;
+    return checksum && *checksum != *packed.checksumBeside;
+}
+
+// What games read instead of the packed copy. No value: they read that.
+std::optional<SharedBytes> ReadInsteadOf(Session& session, const PackedFile& packed) {
+    const SceneRecord& scene = *session.scenes->mainScene;
+    const std::string name = StoredPathOf(packed);
+    const GameFile read =
+        FindGameFile(session, scene, name, ResolvePathInside(ProjectFolder(session.project), name));
+    return read.packed == nullptr ? ReadGameFile(read) : std::nullopt;
+}
+
+void Renew(Session& session, PackedFile& packed, const SharedBytes& data) {
+    session.project.hasChanges |= data != packed.data;
+    packed.data = data;
+    packed.checksumBeside = ChecksumOf(data);
+}
+
+// What the game has written itself is newer for sure.
+bool OnlySeemsNewer(Session& session, const PackedFile& packed) {
+    return !packed.checksumBeside && !IsWrittenByGame(ResolvePathInside(
+                                         ProjectFolder(session.project), StoredPathOf(packed)));
 }
 
 } // namespace
@@ -66,10 +140,9 @@ GameFile FindGameFile(Session& session, const SceneRecord& scene, std::string_vi
         return {nullptr, std::move(path)};
     }
     packed = find(FindPackedPath, PackedNameOf(session, name, path));
-    const bool isOnDisk =
-        packed == nullptr
-            ? FileExists(path)
-            : IsWrittenByGame(path) || IsNewerThan(*packed, SaveTimeOf(session, *owner), path);
+    const bool isOnDisk = packed == nullptr ? FileExists(path)
+                                            : IsWrittenByGame(path) ||
+                                                  HasChangedBeside(session, *owner, *packed, path);
     if (isOnDisk) {
         return {nullptr, std::move(path)};
     }
@@ -85,21 +158,45 @@ std::optional<SharedBytes> ReadGameFile(const GameFile& file) {
 }
 
 std::vector<std::string> RenewPackedFiles(Session& session) {
-    SceneRecord& scene = *session.scenes->mainScene;
-    const std::string folder = ProjectFolder(session.project);
     std::vector<std::string> renewed;
-    for (PackedFile& file : scene.packedFiles) {
-        const std::string name = StoredPathOf(file);
-        const GameFile read = FindGameFile(session, scene, name, ResolvePathInside(folder, name));
-        std::optional<SharedBytes> data =
-            read.packed == nullptr ? ReadGameFile(read) : std::nullopt;
-        if (data && *data != file.data) {
-            file.data = std::move(*data);
-            renewed.push_back(name);
-            session.project.hasChanges = true;
+    for (PackedFile& file : session.scenes->mainScene->packedFiles) {
+        const std::optional<SharedBytes> data =
+            OnlySeemsNewer(session, file) ? std::nullopt : ReadInsteadOf(session, file);
+        if (data) {
+            if (*data != file.data) {
+                renewed.push_back(StoredPathOf(file));
+            }
+            Renew(session, file, *data);
         }
     }
     return renewed;
+}
+
+std::vector<std::string> FindFilesThatSeemNewer(Session& session) {
+    std::vector<std::string> names;
+    for (const PackedFile& file : session.scenes->mainScene->packedFiles) {
+        const std::optional<SharedBytes> data =
+            OnlySeemsNewer(session, file) ? ReadInsteadOf(session, file) : std::nullopt;
+        if (data && *data != file.data) {
+            names.push_back(StoredPathOf(file));
+        }
+    }
+    return names;
+}
+
+void SettleFilesThatSeemNewer(Session& session, bool packsThem) {
+    for (PackedFile& file : session.scenes->mainScene->packedFiles) {
+        if (file.checksumBeside) {
+            continue;
+        }
+        const std::optional<SharedBytes> data =
+            packsThem ? ReadInsteadOf(session, file) : std::nullopt;
+        if (data) {
+            Renew(session, file, *data);
+        } else {
+            NoteFileBeside(file, ProjectFolder(session.project));
+        }
+    }
 }
 
 void KeepPackedFiles(Session& session) {

@@ -2,8 +2,9 @@
 
 // The files that a game reads: what it has written itself comes first, then what is packed into its
 // project, then what lies on disk. So a game works the same beside its files and as a single one.
-// In the editor the newest counts: what was changed beside the project after that was saved comes
-// before its packed copy.
+// In the editor changes count: a file beside the project whose content is another one than when the
+// project was saved comes before its packed copy, whatever its date. Projects of earlier versions
+// don't know the content, so there it has to be newer than the project.
 
 #include <cstdint>
 #include <optional>
@@ -40,6 +41,10 @@ std::optional<SharedBytes> ReadGameFile(const GameFile& file);
 // Packed copies take what games read instead of them, before the project is saved or given away.
 // Returns the names of those that have changed.
 std::vector<std::string> RenewPackedFiles(Session& session);
+// It leaves out those that only their dates speak for: a copied folder may have any. The user is
+// asked whether they are packed, and from then on their content counts.
+std::vector<std::string> FindFilesThatSeemNewer(Session& session);
+void SettleFilesThatSeemNewer(Session& session, bool packsThem);
 
 // Before a game goes on with another project, which may need what the present one has packed.
 void KeepPackedFiles(Session& session);

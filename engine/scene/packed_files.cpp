@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/io/checksum.h"
 #include "platform/basics/utf8.h"
 #include "platform/files/file_marks.h"
 #include "platform/files/files.h"
@@ -59,6 +60,11 @@ std::string StoredPathOf(const PackedFile& file) {
     const bool leadsOut = file.path.find_first_of("/\\") == 0 || path.find(':') != path.npos ||
                           ("/" + path).find("/../") != path.npos;
     return leadsOut ? FileNameOfPath(path) : path;
+}
+
+void NoteFileBeside(PackedFile& file, std::string_view folder) {
+    const std::string path = ResolvePathInside(folder, StoredPathOf(file));
+    file.checksumBeside = ChecksumOf(ReadLargeFile(path).value_or(file.data));
 }
 
 std::string ExtractPackedFile(SceneProject& scene, std::string_view name, std::string_view folder) {

@@ -19,6 +19,10 @@ std::string NameInFolder(const std::string& folder, const std::string& path);
 // How a project names a packed file: without the folders of this machine.
 std::string StoredPathOf(const PackedFile& file);
 
+// Remembers what lies under the file's name in the project's folder, so that only another content
+// counts as a change. If nothing does, that is what is packed.
+void NoteFileBeside(PackedFile& file, std::string_view folder);
+
 // Writes the packed file of this name below the folder, for programs and people that need it there,
 // and returns its path, which ends with StoredPathOf. Empty: there is none, or it can't be written.
 std::string ExtractPackedFile(SceneProject& scene, std::string_view name, std::string_view folder);

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -79,6 +80,8 @@ struct PackedFile {
     SharedBytes data;
     ExtractedCopy extracted = {};
     bool fromAnyFolder = false; // only its name is known: it is found under any folder
+    // See NoteFileBeside. None: the project was saved by an earlier version.
+    std::optional<uint32_t> checksumBeside = {};
 };
 
 // ---- Shares

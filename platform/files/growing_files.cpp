@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "platform/basics/hash.h"
 #include "platform/files/files.h"
 
 std::optional<int64_t> AppendToFile(std::string_view path, std::span<const uint8_t> bytes) {
@@ -29,4 +30,14 @@ std::optional<int64_t> FileChangeTime(std::string_view path) {
         return std::nullopt;
     }
     return status.st_mtim.tv_sec * nanoseconds + status.st_mtim.tv_nsec;
+}
+
+std::optional<uint64_t> FileStamp(std::string_view path) {
+    struct stat status;
+    if (stat(ResolvePath(path).c_str(), &status) != 0) {
+        return std::nullopt;
+    }
+    // Nobody can set the time of the last change of any kind.
+    return HashNumbers(status.st_dev, status.st_ino, status.st_size, status.st_ctim.tv_sec,
+                       status.st_ctim.tv_nsec);
 }

@@ -13,3 +13,7 @@ std::optional<int64_t> AppendToFile(std::string_view path, std::span<const uint8
 
 // When the file's contents were last changed, in nanoseconds. Nothing: there is no such file.
 std::optional<int64_t> FileChangeTime(std::string_view path);
+
+// Another number whenever the file was written or replaced, also by one with the same date. No
+// value: there is no such file.
+std::optional<uint64_t> FileStamp(std::string_view path);

@@ -432,6 +432,7 @@ TEST_F(ProjectOpeningTest, GamesAreGivenAwayAsTheyWerePlayed) {
 
     program.tabs.tabs[0]->session->project.hasChanges = false;
     const auto saveOldLevel = [&](const char* text) {
+        Scene().packedFiles.at(0).checksumBeside = {}; // as an earlier version has saved it
         using Time = std::filesystem::file_time_type;
         ASSERT_TRUE(SaveTextFile(level, text));
         std::filesystem::last_write_time(level, Time::clock::now() - std::chrono::hours(1));

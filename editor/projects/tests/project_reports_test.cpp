@@ -78,8 +78,8 @@ TEST_F(ProjectReports, ReleaseLeavesOutScoresThatEarlierVersionsHavePacked) {
     std::string error;
     ASSERT_TRUE(SaveProjectFile(scene, session.project.path, {}, error)) << error;
     EXPECT_TRUE(ListReleaseFiles(session, true).failures.empty());
-    const std::optional<Project> released =
-        ReadProjectFile(folder.Path() + "/work/Release/gameprod.ovq", {}, error);
+    const std::optional<Project> released = ReadProjectFile(
+        JoinPath(ProjectFolder(session.project), "Release/gameprod.ovq"), {}, error);
     ASSERT_TRUE(released) << error;
     ASSERT_EQ(released->scene->packedFiles.size(), 1U);
     EXPECT_EQ(released->scene->packedFiles[0].path, "rain.wav");

@@ -109,7 +109,7 @@ protected:
 
 } // namespace
 
-TEST_F(PackedGames, ReadTheNewestOfTheirFiles) {
+TEST_F(PackedGames, ReadWhatHasChangedBesideThem) {
     constexpr std::chrono::hours hour(1);
     WriteFiles(1, hour);
     SaveWithFiles();
@@ -125,6 +125,21 @@ TEST_F(PackedGames, ReadTheNewestOfTheirFiles) {
     RemoveFiles();
     EXPECT_THAT(PlayedVersions(), ElementsAre(2, 2, 2, 2));
     WriteFiles(3, hour);
+    EXPECT_THAT(PlayedVersions(), ElementsAre(3, 3, 3, 3)) << "copied with their older date";
+}
+
+// They know only the dates of what lay beside them.
+TEST_F(PackedGames, OfEarlierVersionsReadNewerFilesAndAskBeforeTheyPackThem) {
+    constexpr std::chrono::hours hour(1);
+    WriteFiles(2, hour);
+    SaveWithFiles();
+    const auto forgetChecksums = [&] {
+        for (PackedFile& file : Scene().packedFiles) {
+            file.checksumBeside = {};
+        }
+    };
+    forgetChecksums();
+    WriteFiles(3, hour);
     EXPECT_THAT(PlayedVersions(), ElementsAre(2, 2, 2, 2)) << "somebody else's";
     for (const char* name : fileNames) {
         std::filesystem::last_write_time(
@@ -132,6 +147,18 @@ TEST_F(PackedGames, ReadTheNewestOfTheirFiles) {
             std::filesystem::last_write_time(Path("game.ovq")) + std::chrono::milliseconds(200));
     }
     EXPECT_THAT(PlayedVersions(), ElementsAre(2, 2, 2, 2)) << "copied together with the project";
+
+    for (const auto& [answer, version] : {std::pair("Keep", 2), std::pair("Pack them", 3)}) {
+        forgetChecksums();
+        WriteFiles(3, -hour);
+        EXPECT_THAT(PlayedVersions(), ElementsAre(3, 3, 3, 3));
+        SaveShownProject(program);
+        ASSERT_NE(TopDialog(), nullptr);
+        TopDialog()->Press(TopDialog()->IdOf(answer));
+        WriteFiles(3, -2 * hour);
+        EXPECT_THAT(PlayedVersions(), ElementsAre(version, version, version, version))
+            << "only their dates are others";
+    }
 }
 
 // The project's file is newer than theirs afterwards.

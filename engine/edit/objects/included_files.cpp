@@ -85,6 +85,7 @@ Outcome IncludeFiles(Edit& edit, const std::vector<std::string>& paths) {
             edit.scene.packedFiles.push_back({.path = name,
                                               .data = std::move(*data),
                                               .fromAnyFolder = path != JoinPath(folder, name)});
+            NoteFileBeside(edit.scene.packedFiles.back(), folder);
         } else {
             unreadable += "\n" + name;
         }

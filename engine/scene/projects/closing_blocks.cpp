@@ -27,7 +27,9 @@ constexpr int endOfList = -1;
 
 constexpr uint32_t unusedSlotColour = 0xFF707070;
 
-// ---- Packed files: the name with a zero | i32 size | bytes
+// ---- Packed files: the name with a zero | i32 size | bytes | u32 checksumBeside
+//
+// The checksum is missing in projects of earlier versions, which step over it.
 
 // In front of files that lie in the project's own folder. Projects of earlier versions have names
 // without any folder, wherever the files lay.
@@ -63,6 +65,9 @@ bool ReadPackedFile(ProjectReader& reader) {
     const size_t end = file.position + size;
     if (!TakePackedFile(reader, file) || file.position > end) {
         return false;
+    }
+    if (end - file.position == sizeof(uint32_t)) {
+        reader.project.scene->packedFiles.back().checksumBeside = ReadLittleEndian<4>(file);
     }
     file.position = end;
     return true;
@@ -237,7 +242,8 @@ bool WritePackedFiles(ProjectWriter& writer) {
         if (!packed.fromAnyFolder && name.find('/') == name.npos) {
             name.insert(0, topmostFolder);
         }
-        const size_t size = name.size() + 1 + sizeof(int32_t) + packed.data.size();
+        const size_t checksumSize = packed.checksumBeside ? sizeof(uint32_t) : 0;
+        const size_t size = name.size() + 1 + sizeof(int32_t) + packed.data.size() + checksumSize;
         if (size > std::numeric_limits<int32_t>::max()) {
             return FailSaving(writer, "The packed file " + name + " is too large to be stored.");
         }
@@ -246,6 +252,9 @@ bool WritePackedFiles(ProjectWriter& writer) {
         WriteString(writer.file, name);
         WriteInt32(writer.file, static_cast<int64_t>(packed.data.size()));
         WriteBytes(writer.file, packed.data);
+        if (packed.checksumBeside) {
+            WriteInt32(writer.file, *packed.checksumBeside);
+        }
         FlushToDisk(writer);
     }
     WriteInt32(writer.file, endOfList);

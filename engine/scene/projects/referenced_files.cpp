@@ -6,6 +6,7 @@
 #include <iterator>
 #include <set>
 
+#include "engine/io/checksum.h"
 #include "engine/io/shared_bytes.h"
 #include "engine/scene/packed_files.h"
 #include "engine/scene/projects/project_reader.h"
@@ -210,14 +211,20 @@ std::vector<std::string> PackQuotedFiles(SceneProject& scene, const ReferencedFi
         if (file.isWritten || (packed != nullptr && !renewsPacked)) {
             continue;
         }
-        std::optional<SharedBytes> data = ReadLargeFile(file.path);
+        const std::optional<SharedBytes> data = ReadLargeFile(file.path);
         if (!data) {
             unreadable.push_back(file.name);
-        } else if (packed != nullptr) {
-            scene.packedFiles[packed - scene.packedFiles.data()].data = std::move(*data);
-        } else if (!IsPackedWithoutFolder(scene, file.name, *data)) {
-            scene.packedFiles.push_back({file.name, std::move(*data)});
+            continue;
         }
+        if (packed == nullptr) {
+            if (IsPackedWithoutFolder(scene, file.name, *data)) {
+                continue;
+            }
+            packed = &scene.packedFiles.emplace_back(PackedFile{file.name});
+        }
+        PackedFile& target = scene.packedFiles[packed - scene.packedFiles.data()];
+        target.data = *data;
+        target.checksumBeside = ChecksumOf(*data);
     }
     return unreadable;
 }

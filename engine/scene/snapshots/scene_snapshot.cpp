@@ -84,7 +84,8 @@ std::vector<PackedFile> FilesBefore(const std::vector<PackedFile>& before,
         const bool isPresent = now != nullptr && (then == nullptr || !AreSameFiles(*now, *then));
         files.push_back(isPresent ? *now : file);
         if (now != nullptr) {
-            files.back().extracted = now->extracted; // not undone
+            files.back().extracted = now->extracted; // these two are not undone
+            files.back().checksumBeside = now->checksumBeside;
         }
     }
     for (const PackedFile& file : present) {

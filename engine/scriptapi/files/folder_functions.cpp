@@ -162,7 +162,9 @@ int32_t PackFile(ScriptCall& call) {
     if (!bytes) {
         return -1;
     }
-    CurrentScene(call).packedFiles.push_back({name, *bytes});
+    std::vector<PackedFile>& files = CurrentScene(call).packedFiles;
+    NoteFileBeside(files.emplace_back(PackedFile{name, *bytes}),
+                   ProjectFolder(call.session->project));
     call.session->project.hasChanges = true;
     return 1;
 }

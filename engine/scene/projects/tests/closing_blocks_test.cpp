@@ -36,6 +36,7 @@ void FillScene(SceneRecord& scene) {
 TEST(ClosingBlocks, PackedFiles) {
     SceneRecord scene;
     scene.packedFiles = {{"levels\\données.txt", {1, 2, 3}}, {"empty", {}}};
+    scene.packedFiles[0].checksumBeside = 0xFEDCBA98;
     const WrittenBlocks written = WriteBlocksOf(scene, {WritePackedFiles});
     ASSERT_TRUE(written.error.empty()) << written.error;
     ProjectReader reader = ReadBlocksFrom(written.header, written.bytes, {ReadPackedFiles});
@@ -50,6 +51,8 @@ TEST(ClosingBlocks, PackedFiles) {
         if (!merge) {
             EXPECT_EQ(opened.packedFiles[0].path, "levels/données.txt");
             EXPECT_EQ(opened.packedFiles[0].data, scene.packedFiles[0].data);
+            EXPECT_EQ(opened.packedFiles[0].checksumBeside, 0xFEDCBA98);
+            EXPECT_EQ(opened.packedFiles[1].checksumBeside, std::nullopt);
             EXPECT_EQ(opened.packedFiles[1].path, "empty");
             EXPECT_FALSE(opened.packedFiles[1].fromAnyFolder);
         }

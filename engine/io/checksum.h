@@ -1,0 +1,10 @@
+#pragma once
+
+// CRC-32, which notices accidents, not forgeries. Large pieces are summed on all processors.
+
+#include <cstdint>
+#include <span>
+
+uint32_t ChecksumOf(std::span<const uint8_t> bytes);
+// The checksum of the bytes so far, and these behind them.
+uint32_t ContinueChecksum(uint32_t checksum, std::span<const uint8_t> bytes);
