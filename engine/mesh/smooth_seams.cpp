@@ -10,6 +10,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/shared_places.h"
+#include "engine/mesh/vertex_places.h"
 
 namespace {
 
@@ -17,7 +18,6 @@ namespace {
 constexpr float oneNormal = 0.99999f; // no edge shows
 constexpr float sameNormal = 0.9995f; // nor does one that anybody wanted
 constexpr float sameWay = 0.9f;       // a surface whose faces were cut anew
-constexpr float partOfSurface = 0.5f; // a coarse surface, and some of its faces
 constexpr float turnedOver = -0.5f;   // at larger angles: the two sides of a sheet
 
 // Whether the angle between them is smaller than that of the cosine; (0, 0, 0) has none.
@@ -25,7 +25,7 @@ bool IsNear(const Vec3& a, const Vec3& b, float cosine) {
     return Vec3Dot(a, b) > cosine * Vec3Length(a) * Vec3Length(b);
 }
 
-// Moved vertices may all have new normals, but rarely does an edit leave all of them.
+// Edits of marks, textures and maps leave all of them.
 bool HasNewNormals(const Object3D& object, const FormerSurface& former) {
     std::atomic<bool> found = false;
     ParallelFor(VertexCount(object), parallelGrain, [&](int begin, int end) {
@@ -67,13 +67,28 @@ std::vector<int> FindOpenVertices(const Object3D& object) {
 // The vertices on seams and borders, those at one place together.
 GroupedNumbers FindOpenPlaces(const Object3D& object) {
     const std::vector<int> open = FindOpenVertices(object);
-    PackedArray<Vec3> positions(open.size());
+    Object3D points;
+    points.vertices.resize(open.size());
     for (size_t i = 0; i < open.size(); i++) {
-        positions[i] = Position(object.vertices[open[i]]);
+        SetPosition(points.vertices[i], Position(object.vertices[open[i]]));
     }
-    const SharedPlaces places = FindSharedPlaces(positions, std::vector<int>(open.size()));
-    return GroupItems(places.placeOf, static_cast<int>(open.size()),
+    return GroupItems(FindVertexPlaces(points), static_cast<int>(open.size()),
                       [&](int i) { return open[i]; });
+}
+
+// The places where an edge shows, in any shape of the object.
+std::vector<int> FindEdges(const Object3D& object, const GroupedNumbers& places) {
+    return SelectNumbers(places.GroupCount(), [&](int place) {
+        const std::span<const int> here = places[place];
+        const auto haveEdge = [&](const auto& vertices) {
+            return std::ranges::any_of(here, [&](int vertex) {
+                return !IsNear(vertices[vertex].normal, vertices[here.front()].normal, oneNormal);
+            });
+        };
+        return haveEdge(object.vertices) ||
+               std::ranges::any_of(object.keys,
+                                   [&](const VertexKey& key) { return haveEdge(key.vertices); });
+    });
 }
 
 // Gives each vertex at the places the normal there that was nearest to its new one; (0, 0, 0):
@@ -95,7 +110,7 @@ void FindFormerNormals(const Object3D& object, const GroupedNumbers& vertices,
         for (int i = begin; i < end; i++) {
             for (const int vertex : vertices[places[i]]) {
                 formerNormals[vertex] = {};
-                float bestCosine = partOfSurface;
+                float bestCosine = turnedOver;
                 for (const Vec3& normal : normals[i]) {
                     const float cosine = Vec3Dot(normal, object.vertices[vertex].normal);
                     if (cosine > bestCosine) {
@@ -157,6 +172,37 @@ void JoinNormals(const Object3D& object, const std::vector<int>& faces,
     }
 }
 
+// The same in all shapes, for vertices where fits(vertex, normal) takes the normal.
+template <typename Fits>
+void JoinVertices(Object3D& object, std::vector<int> jointOf, Fits fits) {
+    const std::vector<int> faces = CollectInOrder<int>(
+        FaceCount(object), parallelGrain, [&](int begin, int end, std::vector<int>& found) {
+            for (int i = begin; i < end; i++) {
+                const ObjectFace& face = object.faces[i];
+                if (jointOf[face.n0] >= 0 || jointOf[face.n1] >= 0 || jointOf[face.n2] >= 0) {
+                    found.push_back(i);
+                }
+            }
+        });
+    if (faces.empty()) {
+        return;
+    }
+    JoinNormals(
+        object, faces, jointOf, [&](int vertex) { return Position(object.vertices[vertex]); },
+        [&](int vertex, const Vec3& normal) {
+            if (fits(vertex, normal)) {
+                object.vertices[vertex].normal = normal;
+            } else {
+                jointOf[vertex] = -1; // nor in the keys
+            }
+        });
+    for (VertexKey& key : object.keys) {
+        JoinNormals(
+            object, faces, jointOf, [&](int vertex) { return key.vertices[vertex].position; },
+            [&](int vertex, const Vec3& normal) { key.vertices[vertex].normal = normal; });
+    }
+}
+
 } // namespace
 
 FormerSurface RememberSurface(const Object3D& object) {
@@ -172,31 +218,29 @@ FormerSurface RememberSurface(const Object3D& object) {
 
 void KeepSeamsSmooth(Object3D& object, const FormerSurface& former) {
     assert(IsSoundMesh(object));
-    const bool hasSameCounts =
-        former.positions.size() == object.vertices.size() && former.faceCount == FaceCount(object);
-    if (former.faceCount == 0 || (hasSameCounts && !HasNewNormals(object, former))) {
+    if (former.faceCount == 0 || object.faces.empty()) {
         return;
     }
-    const GroupedNumbers vertices = FindOpenPlaces(object);
-    const std::vector<int> edges = SelectNumbers(vertices.GroupCount(), [&](int place) {
-        const std::span<const int> here = vertices[place];
-        return std::ranges::any_of(here, [&](int vertex) {
-            return !IsNear(object.vertices[vertex].normal, object.vertices[here.front()].normal,
-                           oneNormal);
-        });
-    });
+    const bool hasSameCounts =
+        former.positions.size() == object.vertices.size() && former.faceCount == FaceCount(object);
+    if (hasSameCounts && !HasNewNormals(object, former)) {
+        return;
+    }
+    const GroupedNumbers places = FindOpenPlaces(object);
+    const std::vector<int> edges = FindEdges(object, places);
     if (edges.empty()) {
         return;
     }
 
     // Vertices that were at one place before, and are now, have only moved. Others are new ones, or
     // have new numbers.
-    std::vector<char> isNew(object.vertices.size(), hasSameCounts ? 0 : 1);
+    const float distance = WeldDistance(object);
     std::vector<int> newEdges;
+    std::vector<char> isNew(object.vertices.size());
     for (const int place : edges) {
-        const std::span<const int> here = vertices[place];
+        const std::span<const int> here = places[place];
         const auto wasElsewhere = [&](int vertex) {
-            return former.positions[vertex] != former.positions[here.front()];
+            return Vec3Length(former.positions[vertex] - former.positions[here.front()]) > distance;
         };
         if (!hasSameCounts || std::ranges::any_of(here, wasElsewhere)) {
             newEdges.push_back(place);
@@ -208,30 +252,13 @@ void KeepSeamsSmooth(Object3D& object, const FormerSurface& former) {
     PackedArray<Vec3> formerNormals = former.normals;
     formerNormals.resize(object.vertices.size());
     if (!newEdges.empty()) {
-        FindFormerNormals(object, vertices, newEdges, former, formerNormals);
+        FindFormerNormals(object, places, newEdges, former, formerNormals);
     }
-
-    const std::vector<int> jointOf = FindJoints(object, vertices, edges, formerNormals);
-    const std::vector<int> faces = SelectNumbers(FaceCount(object), [&](int i) {
-        const ObjectFace& face = object.faces[i];
-        return jointOf[face.n0] >= 0 || jointOf[face.n1] >= 0 || jointOf[face.n2] >= 0;
-    });
-    if (faces.empty()) {
-        return;
-    }
-    for (VertexKey& key : object.keys) {
-        JoinNormals(
-            object, faces, jointOf, [&](int vertex) { return key.vertices[vertex].position; },
-            [&](int vertex, const Vec3& normal) { key.vertices[vertex].normal = normal; });
-    }
-    JoinNormals(
-        object, faces, jointOf, [&](int vertex) { return Position(object.vertices[vertex]); },
-        [&](int vertex, const Vec3& normal) {
-            // New faces that stand on an old surface make an edge with it.
-            if (isNew[vertex] == 0 || IsNear(normal, formerNormals[vertex], sameWay)) {
-                object.vertices[vertex].normal = normal;
-            }
-        });
+    // New faces that stand on an old surface make an edge with it.
+    const auto fits = [&](int vertex, const Vec3& normal) {
+        return isNew[vertex] == 0 || IsNear(normal, formerNormals[vertex], sameWay);
+    };
+    JoinVertices(object, FindJoints(object, places, edges, formerNormals), fits);
 }
 
 void ComputeNormalsKeepingSeams(Object3D& object) {
