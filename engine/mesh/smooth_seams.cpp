@@ -38,6 +38,16 @@ bool HasNewNormals(const Object3D& object, const FormerSurface& former) {
     return found;
 }
 
+// Whether each face had three vertices and one normal for itself, as in scans and files for
+// printers: then it has only edges, however large it is.
+bool WasFaceted(const Object3D& object, const FormerSurface& former) {
+    return object.vertices.size() == 3 * object.faces.size() &&
+           std::ranges::all_of(object.faces, [&](const ObjectFace& face) {
+               return former.normals[face.n0] == former.normals[face.n1] &&
+                      former.normals[face.n0] == former.normals[face.n2];
+           });
+}
+
 // The vertices around which the faces don't close. No others lie on a seam.
 std::vector<int> FindOpenVertices(const Object3D& object) {
     // In a closed ring each neighbour ends one face and begins the next one: what it adds to the
@@ -223,7 +233,7 @@ void KeepSeamsSmooth(Object3D& object, const FormerSurface& former) {
     }
     const bool hasSameCounts =
         former.positions.size() == object.vertices.size() && former.faceCount == FaceCount(object);
-    if (hasSameCounts && !HasNewNormals(object, former)) {
+    if (hasSameCounts && (!HasNewNormals(object, former) || WasFaceted(object, former))) {
         return;
     }
     const GroupedNumbers places = FindOpenPlaces(object);
