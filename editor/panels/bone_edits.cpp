@@ -94,7 +94,8 @@ void ChangeFigure(EditorProgram& program, int level,
             return withSeveral == WithSeveral::Refused ? NothingToDo() : Cancelled();
         }
         const ObjectRef figure = *CurrentObject(scene);
-        const bool hadPoses = HasPoses(scene.worldSkeletons[*object].get());
+        Belongings before = CountBelongings(scene);
+        before.vertexKeys = 0; // RunEdit tells of them
         Outcome outcome =
             change({edit, figure, ObjectOf(scene, figure), scene.worldSkeletons[*object],
                     scene.worldStates[*object].boneList, press});
@@ -108,10 +109,10 @@ void ChangeFigure(EditorProgram& program, int level,
             }
         }
         const std::optional<int> left = EditedWorldObject(scene);
-        if (IsDone(outcome) && hadPoses && !(left && HasPoses(scene.worldSkeletons[*left].get()))) {
-            AddLosses(outcome, "poses");
+        if (left && HasPoses(scene.worldSkeletons[*left].get())) {
+            before.poses = 0; // a single one was meant to go
         }
-        return outcome;
+        return TellLosses(scene, before, std::move(outcome));
     });
 }
 

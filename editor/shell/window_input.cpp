@@ -18,7 +18,6 @@
 #include "editor/shell/window_layout.h"
 #include "editor/state/active_modes.h"
 #include "editor/state/mouse_events.h"
-#include "editor/state/status_tip.h"
 #include "editor/tools/command_line.h"
 #include "engine/math/vectors.h"
 #include "platform/system/machine.h"
@@ -91,9 +90,6 @@ void Take(EditorProgram& program, WindowInput& window, const MouseEvent& event) 
     window.pointerIsIn = event.action != MouseAction::Leave;
     window.mouseX = event.x;
     window.mouseY = event.y;
-    if (event.action == MouseAction::Press) {
-        EndSentence(program);
-    }
     AddMouseEvent(program.input, event);
 }
 
@@ -114,7 +110,6 @@ void Take(EditorProgram& program, WindowInput& window, const KeyEvent& event) {
     const bool wasHeld = std::exchange(window.toldKeys[event.key], event.down ? 1 : 0) != 0;
     if (event.down && !event.repeated) {
         window.keyPress = ++program.input.pressCount;
-        EndSentence(program);
     }
     const ScopedValue press(program.input.press, window.keyPress);
     int& state = Keys(program).keyStates[event.key];
@@ -136,7 +131,6 @@ void Take(EditorProgram& program, WindowInput& window, const KeyEvent& event) {
 }
 
 void Take(EditorProgram& program, WindowInput&, const PostedCommand& command) {
-    EndSentence(program); // a row of a menu was clicked
     PostCommand(program, command.id, command.keys);
 }
 

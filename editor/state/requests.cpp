@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "editor/state/editor_program.h"
-#include "editor/state/status_tip.h"
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/scene/scene_record.h"
 #include "engine/session/game_run.h"
@@ -13,6 +12,11 @@
 #include "platform/ui/messages.h"
 
 namespace {
+
+// No name of a command, such as "O.E.F.", and no lines that tell of objects.
+bool IsSentence(std::string_view tip) {
+    return tip.ends_with('.') && tip.find(' ') != tip.npos && tip.find('\n') == tip.npos;
+}
 
 // Sentences take longer to read. What tells of objects has lines, and is glanced at.
 float FramesOfTip(std::string_view text) {
@@ -88,9 +92,9 @@ void UpdateStatusTip(EditorProgram& program) {
     if ((tip.statusTipCountdown <= 0 && !waits) || CurrentSession(program).game->gameRunActive) {
         HideStatusTip(program);
     } else if (isNew && program.window != nullptr) {
-        constexpr int untilHidden = 0;
+        constexpr int untilNextInput = 0;
         program.window->ShowTip(tip.statusTipText,
-                                waits ? untilHidden : static_cast<int>(tip.statusTipCountdown));
+                                waits ? untilNextInput : static_cast<int>(tip.statusTipCountdown));
     }
 }
 

@@ -30,8 +30,8 @@ void RequestFrame(EditorProgram& program);
 void PostCommand(EditorProgram& program, int id);
 void PostCommand(EditorProgram& program, int id, HeldKeys keys);
 
-// A few words beside the pointer, for about a second, or a sentence for as long as it takes to
-// read. A tip that is still shown stays.
+// A few words beside the pointer, for about a second, or a sentence until the next click or key. A
+// tip that is still shown stays, but words make way for a sentence.
 void ShowStatusText(EditorProgram& program, std::string_view text);
 void HideStatusTip(EditorProgram& program);
 // With each frame.

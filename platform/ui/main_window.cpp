@@ -57,6 +57,7 @@ struct MainWindowState : QMainWindow {
     Viewport* viewport = nullptr;
     ToolBar* toolBar = nullptr;
     QPointer<QWidget> tip; // a label, which gets events until it is only a widget
+    bool tipWaitsForInput = false;
 
     bool frameWanted = false;
     QTimer frameTimer;
@@ -170,6 +171,12 @@ bool MainWindowState::eventFilter(QObject* object, QEvent* event) {
         tip->hide();
     }
     const bool isKey = event->type() == QEvent::KeyPress || event->type() == QEvent::KeyRelease;
+    const bool isNewPress =
+        event->type() == QEvent::MouseButtonPress ||
+        (event->type() == QEvent::KeyPress && !static_cast<QKeyEvent*>(event)->isAutoRepeat());
+    if (isNewPress && tipWaitsForInput) { // in any window
+        delete tip;
+    }
     if (isKey && object->isWindowType()) {
         viewport->WatchKey(*static_cast<QKeyEvent*>(event));
     }
@@ -435,6 +442,7 @@ void MainWindow::ShowTip(std::string_view text, int frames) {
     // Clicks go through it, also where the pointer is quicker. Under X11 Qt forgets this when it
     // shows a window.
     tip->windowHandle()->setFlag(Qt::WindowTransparentForInput);
+    state->tipWaitsForInput = frames == 0;
     if (frames > 0) {
         QTimer::singleShot(frames * 1000 / framesPerSecond, tip, &QObject::deleteLater);
     }

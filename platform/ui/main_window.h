@@ -136,7 +136,7 @@ public:
     void SetToolChoices(int command, const std::vector<std::string>& texts, int selected = 0);
 
     // The status tip: a small text that follows the pointer for this many sixtieths of a second; 0:
-    // until hidden. It goes when a dialog opens. No frames need to be drawn for it.
+    // until the next click or key. It goes when a dialog opens. No frames need to be drawn for it.
     void ShowTip(std::string_view text, int frames = statusTipFrames);
     void HideTip();
     bool TipShown() const;

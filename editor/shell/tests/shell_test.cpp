@@ -729,19 +729,17 @@ TEST_F(Shell, WhatLiesOverTheViewMakesWayForAnother) {
     Type({Key::F1 + 3});
 }
 
-TEST_F(Shell, SentencesAtThePointerWaitForTheNextKey) {
+TEST_F(Shell, SentencesAtThePointerStay) {
     MainWindow window({});
     window.Show();
     program.window = &window;
-    for (const bool isSentence : {false, true}) {
+    for (const char* text : {"MERGE", "O.E.F.", "MERGE. Gone: links."}) {
         ShowStatusText(program, "SET EXTERIOR");
-        ShowStatusText(program, isSentence ? "MERGE. Gone: links." : "MERGE");
+        ShowStatusText(program, text);
         for (int frame = 0; frame < 3 * statusTipFrames; frame++) {
             UpdateStatusTip(program);
         }
-        EXPECT_EQ(window.TipShown(), isSentence);
-        SendKey(Key::LeftShift, true);
-        EXPECT_FALSE(window.TipShown());
+        EXPECT_EQ(window.TipShown(), std::string_view(text).ends_with("links.")) << text;
     }
     program.window = nullptr;
 }

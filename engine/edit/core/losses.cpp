@@ -1,6 +1,7 @@
 #include "engine/edit/core/losses.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/animation/keyframe_commands.h"
 #include "engine/edit/core/instances.h"
@@ -9,6 +10,17 @@
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
 #include "platform/basics/joined_text.h"
+
+namespace {
+
+void AddLosses(Outcome& outcome, std::string_view losses) {
+    const std::string_view between = outcome.tip.empty()          ? ""
+                                     : outcome.tip.ends_with('.') ? " "
+                                                                  : ". ";
+    outcome.tip += Joined(between, "Gone: ", losses, ".");
+}
+
+} // namespace
 
 Belongings CountBelongings(const SceneRecord& scene) {
     Belongings all;
@@ -32,13 +44,6 @@ Belongings CountBelongings(const SceneRecord& scene) {
         }
     }
     return all;
-}
-
-void AddLosses(Outcome& outcome, std::string_view losses) {
-    const std::string_view between = outcome.tip.empty()          ? ""
-                                     : outcome.tip.ends_with('.') ? " "
-                                                                  : ". ";
-    outcome.tip += Joined(between, "Gone: ", losses, ".");
 }
 
 Outcome TellLosses(const SceneRecord& scene, const Belongings& before, Outcome outcome) {
@@ -71,6 +76,12 @@ Outcome TellLosses(const SceneRecord& scene, const Belongings& before, Outcome o
         AddLosses(outcome, losses);
     }
     return outcome;
+}
+
+Outcome DeleteEmptied(SceneRecord& scene, std::span<const ObjectRef> objects, Outcome outcome) {
+    const Belongings before = CountBelongings(scene);
+    DeleteObjects(scene, objects);
+    return TellLosses(scene, before, std::move(outcome));
 }
 
 std::vector<ObjectId> FindKeyedObjects(const SceneRecord& scene) {

@@ -7,6 +7,8 @@
 //     ... replace objects by others ...
 //     return TellLosses(scene, before, Done("MERGE"));
 
+#include <span>
+
 #include "engine/edit/core/outcome.h"
 #include "engine/scene/object_ref.h"
 
@@ -24,11 +26,11 @@ struct Belongings {
 // Of all objects in the scene.
 Belongings CountBelongings(const SceneRecord& scene);
 
-// "MERGE" becomes "MERGE. Gone: keyframes, links."
-void AddLosses(Outcome& outcome, std::string_view losses);
-
-// Adds to a Done outcome what has become less.
+// Adds to a Done outcome what has become less: "MERGE" becomes "MERGE. Gone: keyframes, links."
 Outcome TellLosses(const SceneRecord& scene, const Belongings& before, Outcome outcome);
+
+// Deletes what the operation has left without faces, and tells what goes with it.
+Outcome DeleteEmptied(SceneRecord& scene, std::span<const ObjectRef> objects, Outcome outcome);
 
 // Many operations give objects another mesh, which has no vertex keys. Whoever runs them asks for
 // the objects that have some, and tells if one of these has stayed without.

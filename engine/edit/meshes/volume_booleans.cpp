@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 
+#include "engine/edit/core/losses.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/geometry/boolean_operations.h"
 #include "engine/geometry/box_tree.h"
@@ -250,6 +251,7 @@ Outcome PlacePieces(Edit& edit, BooleanWork& work) {
         return Refused("Nothing would be left of the two objects. Both stay as they are.");
     }
 
+    Outcome outcome = Done(kindRows[static_cast<int>(options.kind)].tip);
     if (isSplit) {
         Mesh rest = Finished(std::move(work.rest), first.isInward);
         CopyObjectHeader(*rest, ObjectOf(scene, first.object));
@@ -280,11 +282,11 @@ Outcome PlacePieces(Edit& edit, BooleanWork& work) {
                 ObjectOf(scene, operand.object).status = status; // both are walls of one body now
             }
         }
-        DeleteObjects(scene, emptied);
+        outcome = DeleteEmptied(scene, emptied, std::move(outcome));
     }
 
     WriteLine(edit, options);
-    return Done(kindRows[static_cast<int>(options.kind)].tip);
+    return outcome;
 }
 
 } // namespace

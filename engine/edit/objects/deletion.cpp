@@ -234,8 +234,9 @@ Outcome ReplaceByParts(SceneRecord& scene, const std::vector<ObjectRef>& objects
             }
         }
     }
-    if (parts.empty() && staying.empty()) {
-        return NothingToDo();
+    if (parts.empty()) {
+        return staying.empty() ? NothingToDo()
+                               : Refused("Each selected object is in one piece already.");
     }
     if (TableSize(scene, added) - std::ssize(replaced) + std::ssize(parts) > maximumSceneObjects) {
         return TooManyObjects(added);
@@ -258,7 +259,7 @@ Outcome ReplaceByParts(SceneRecord& scene, const std::vector<ObjectRef>& objects
         StateOf(scene, object).selected = true;
         GiveBelongings(scene, object, std::move(part.belongings));
     }
-    return TellLosses(scene, before, Done(parts.empty() ? "NOTHING TO DIVIDE" : options.tip));
+    return TellLosses(scene, before, Done(options.tip));
 }
 
 struct PushedObject {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/edit/core/losses.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/remodelling/remodelled_meshes.h"
 #include "engine/mesh/face_cleaning.h"
@@ -32,8 +33,7 @@ Outcome PlaceCleaned(Edit& edit, std::vector<Cleaning>& cleanings, bool deletesE
             emptied.push_back(cleaning.object);
         }
     }
-    DeleteObjects(edit.scene, emptied);
-    return Done("D.E.F.");
+    return DeleteEmptied(edit.scene, emptied, Done("D.E.F."));
 }
 
 } // namespace

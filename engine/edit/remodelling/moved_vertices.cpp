@@ -5,6 +5,7 @@
 #include <cmath>
 #include <optional>
 
+#include "engine/edit/core/losses.h"
 #include "engine/edit/remodelling/remodelled_meshes.h"
 #include "engine/math/axes.h"
 #include "engine/mesh/measures.h"
@@ -143,8 +144,7 @@ Outcome PackPositions(Edit& edit) {
             mesh.changed = true;
         }
     }
-    DeleteObjects(edit.scene, empty);
-    return Done();
+    return DeleteEmptied(edit.scene, empty, Done());
 }
 
 Outcome RaiseByPicture(Edit& edit, const ImageBuffer& heights, float strength) {

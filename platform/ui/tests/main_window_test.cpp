@@ -353,6 +353,19 @@ TEST_F(MainWindowTest, TheStatusTipGoesByItself) {
     EXPECT_TRUE(QTest::qWaitFor([&] { return !window.TipShown(); }));
 }
 
+TEST_F(MainWindowTest, ALastingTipGoesWithTheNextClickOrKeyInAnyWindow) {
+    MainWindow window({});
+    window.Show();
+    QWidget other;
+    for (const bool isKey : {false, true}) {
+        window.ShowTip("MERGE. Gone: links.", 0);
+        QTest::mouseMove(&other);
+        EXPECT_TRUE(window.TipShown());
+        isKey ? QTest::keyPress(&other, Qt::Key_Shift) : QTest::mousePress(&other, Qt::LeftButton);
+        EXPECT_FALSE(window.TipShown());
+    }
+}
+
 TEST_F(MainWindowTest, TheStatusTipLeavesThePointerItsClicks) {
     MainWindow window({});
     window.Show();

@@ -264,13 +264,11 @@ TEST_F(Organizing, DividingKeepsWhatIsOnePart) {
     const ObjectId crate = StateOf(scene, Sample::crate).id;
     const size_t linkCount = scene.addedLinks.size();
     for (const auto& divide : {DetachAllClose, DissociateObjectToElements}) {
-        scene.multiSelectMode = false;
         MakeCurrent(scene, FindObjectById(scene, crate).value());
-        EXPECT_EQ(divide(edit).tip, "NOTHING TO DIVIDE");
+        EXPECT_EQ(divide(edit).kind, OutcomeKind::Refused);
         EXPECT_TRUE(FindObjectById(scene, crate));
         EXPECT_EQ(scene.addedLinks.size(), linkCount);
     }
-    scene.multiSelectMode = false;
     Object3D& mesh = Mesh(*CurrentObject(scene));
     const std::unique_ptr<Object3D> second = DuplicateObject3D(mesh);
     for (ObjectVertex& vertex : second->vertices) {
@@ -427,8 +425,7 @@ TEST_F(Organizing, QuartersKeepTheFacesAndThePlace) {
     // What is flat stays whole.
     scene.multiSelectMode = false;
     ASSERT_TRUE(IsDone(CreatePrimitive(edit, {.kind = Primitive::Grid, .numbers = {8, 8, 4}})));
-    ASSERT_TRUE(IsDone(SplitIntoQuarters(edit)));
-    EXPECT_EQ(MarkedObjects(scene).size(), 1u);
+    EXPECT_EQ(SplitIntoQuarters(edit).kind, OutcomeKind::Refused);
 }
 
 TEST_F(Organizing, TheSceneMovesAsAWhole) {

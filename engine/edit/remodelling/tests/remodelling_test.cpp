@@ -48,6 +48,15 @@ const std::pair<const char*, Operation> cleaningOperations[] = {
 
 } // namespace
 
+TEST_F(RemodellingTest, CleaningTellsWhatGoesWithEmptiedObjects) {
+    scene.keyframeTrack.worldObjects[Sample::block.index].keys[1].position.x += 1;
+    for (ObjectFace& face : Mesh(Sample::block).faces) {
+        SetFaceIndices(face, 0, 0, 0);
+    }
+    const Operation clean = [](Edit& e) { return EliminateDegeneratedFaces(e, false); };
+    EXPECT_EQ(RunToEnd(edit, clean).tip, "D.E.F. Gone: keyframes.");
+}
+
 // Without its bones an arm would stand stretched out beside the body.
 TEST_F(RemodellingTest, PartsOfFiguresKeepPoseAndReflection) {
     for (const Operation& operation : {ExtractSelectedFaces, DetachSelectedFaces}) {
