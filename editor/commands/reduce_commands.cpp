@@ -70,7 +70,7 @@ void DivideLongEdges(EditorProgram& program, const CommandCall& call) {
 
 template <bool simple>
 Outcome Nurbs(Edit& edit) {
-    return QuickNurbs(edit, {simple, true});
+    return QuickNurbs(edit, {.simple = simple, .followsCurve = true, .fromMenu = true});
 }
 
 template <Optimizing kind>

@@ -408,6 +408,7 @@ void ComputeAreaWeightedNormals(Object3D& object) {
 
 void ComputeAngleWeightedNormals(Object3D& object) {
     assert(IsSoundMesh(object));
+    constexpr float opposed = 1e-3f;
     const std::vector<int> placeOf = FindVertexPlaces(object);
     PackedArray<std::array<Vec3, 3>> parts(object.faces.size()); // of each face, by its corners
     const auto compute = [&](auto positionOf, auto normalOf) {
@@ -418,14 +419,17 @@ void ComputeAngleWeightedNormals(Object3D& object) {
                     WeighByAngles(positionOf(face.n0), positionOf(face.n1), positionOf(face.n2));
             }
         });
-        std::vector<Vec3> sums(object.vertices.size());
+        std::vector<Vec3> sums(object.vertices.size()), firsts = sums;
         for (int i = 0; i < FaceCount(object); i++) {
             for (int corner = 0; corner < 3; corner++) {
-                sums[placeOf[Corner(object.faces[i], corner)]] += parts[i][corner];
+                const int place = placeOf[Corner(object.faces[i], corner)];
+                sums[place] += parts[i][corner];
+                firsts[place] = firsts[place] == Vec3() ? parts[i][corner] : firsts[place];
             }
         }
         for (int i = 0; i < VertexCount(object); i++) {
-            normalOf(i) = sums[placeOf[i]];
+            const Vec3 &sum = sums[placeOf[i]], &first = firsts[placeOf[i]];
+            normalOf(i) = Vec3Length(sum) > opposed * Vec3Length(first) ? sum : first;
             Vec3Normalize(normalOf(i));
         }
     };

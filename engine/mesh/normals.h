@@ -37,7 +37,8 @@ void ComputeAreaWeightedNormals(Object3D& object);
 
 // Faces count by their angles at a place, so that it doesn't matter how a side is cut into
 // triangles: the corners of a cube look along its diagonals. Vertices at the same place share one
-// normal, also in the keys. For moving vertices outward or inward; the faces keep their normals.
+// normal, also in the keys; on cards with two sides it is that of the first. For moving vertices
+// outward or inward; the faces keep their normals.
 void ComputeAngleWeightedNormals(Object3D& object);
 
 void ComputeFaceNormal(ObjectFace& face, const Object3D& object);

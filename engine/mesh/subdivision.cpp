@@ -362,9 +362,11 @@ std::unique_ptr<Object3D> RtPatchObject(const Object3D& source, int mode, float 
     }
     ComputeAngleWeightedNormals(*welded);
     auto result = RtPatch(*welded, mode, amount);
+    ComputeVertexNormals(*result);
+    const FormerSurface round = RememberSurface(*result);
     SplitVerticesByFaceMaps(*result);
     if (mode == -1) { // it has become one round surface, whatever edges and seams it had
-        ComputeAngleWeightedNormals(*result);
+        KeepSeamsSmooth(*result, round);
     }
     return result;
 }

@@ -35,7 +35,9 @@ Outcome Divide(Edit& edit, const KeywordCall& call) {
 }
 
 Outcome Nurbs(Edit& edit, const KeywordCall& call) {
-    return QuickNurbs(edit, {call.level == 1, call.Has(menuWord)});
+    return QuickNurbs(edit, {.simple = call.level == 1,
+                             .followsCurve = call.Has(followCurveWord),
+                             .fromMenu = call.Has(menuWord)});
 }
 
 template <Optimizing kind>

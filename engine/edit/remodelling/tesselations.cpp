@@ -91,8 +91,12 @@ Outcome RoundOutward(Edit& edit, float amount) {
 
 Outcome QuickNurbs(Edit& edit, const NurbsOptions& options) {
     const NurbsDivision division = options.simple ? NurbsDivision::Four : NurbsDivision::Nine;
-    JournalLine(edit, (options.simple ? "NURBSLOW" : "NURBS") + WordIf(options.fromMenu, menuWord));
-    const Remodel smooth = [division](Object3D& copy) { return QuickNurbsSmooth(copy, division); };
+    JournalLine(edit, (options.simple ? "NURBSLOW" : "NURBS") +
+                          WordIf(options.followsCurve, followCurveWord) +
+                          WordIf(options.fromMenu, menuWord));
+    const Remodel smooth = [division, followsCurve = options.followsCurve](Object3D& copy) {
+        return QuickNurbsSmooth(copy, division, followsCurve);
+    };
     const Remodel smoothSelected = [smooth](Object3D& copy) {
         return RemodelSelectedFaces(copy, smooth);
     };

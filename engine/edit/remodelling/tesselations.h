@@ -20,8 +20,9 @@ Outcome TesselateObjects(Edit& edit, const TesselateOptions& options);
 Outcome RoundOutward(Edit& edit, float amount);
 
 struct NurbsOptions {
-    bool simple = false;   // four faces of each instead of nine
-    bool fromMenu = false; // only the selected faces, if there are any
+    bool simple = false;       // four faces of each instead of nine
+    bool followsCurve = false; // bodies keep their size
+    bool fromMenu = false;     // only the selected faces, if there are any
 };
 Outcome QuickNurbs(Edit& edit, const NurbsOptions& options);
 // Shows the edges that the current world object would get, or no longer.

@@ -209,3 +209,13 @@ TEST(AngleWeightedNormals, CornersOfABoxLookAlongItsDiagonals) {
         }
     }
 }
+
+TEST(AngleWeightedNormals, BothSidesOfACardTakeThatOfTheFirst) {
+    Object3D card = MakeMesh({{0, 0, 0}, {1, 0, 0}, {0, 0, 1}, {0, 0, 0}, {1, 0, 0}, {0, 0, 1}},
+                             {{0, 1, 2}, {3, 5, 4}});
+    ComputeFaceNormal(card.faces[0], card);
+    ComputeAngleWeightedNormals(card);
+    for (const ObjectVertex& vertex : card.vertices) {
+        ExpectNear(vertex.normal, card.faces[0].normal);
+    }
+}

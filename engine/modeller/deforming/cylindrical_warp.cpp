@@ -53,7 +53,7 @@ float LongestReach(const Object3D& object, bool alongX) {
 
 // A plain box has vertices only at both ends of the arc, and hardly anything would be left of it.
 void DivideCoarseFaces(Object3D& object, float angleDegrees, float length, bool alongX) {
-    constexpr float coarseDegrees = 46, fineDegrees = 23; // an eighth of a circle is fine enough
+    constexpr float coarseDegrees = 89, fineDegrees = 23; // a quarter of a circle is no bend
     constexpr int enoughFaces = 100'000;
     if (LongestReach(object, alongX) * angleDegrees <= coarseDegrees * length) {
         return;

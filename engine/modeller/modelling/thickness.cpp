@@ -416,7 +416,7 @@ std::unique_ptr<Object3D> CompleteThickness(const Object3D& source, int axis, bo
     MergeObjectInto(*body, back.get());
     SplitVerticesByFaceMaps(*body);
     std::unique_ptr<Object3D> result =
-        isRounded ? QuickNurbsSmooth(*body, NurbsDivision::Four) : DuplicateObject3D(*body);
+        isRounded ? QuickNurbsSmooth(*body, NurbsDivision::Four, false) : DuplicateObject3D(*body);
     if (result != nullptr) {
         RebuildAddedObjectMesh(*result);
     }

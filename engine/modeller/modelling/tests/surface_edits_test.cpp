@@ -10,6 +10,7 @@
 #include "engine/modeller/modelling/raccordable_edges.h"
 #include "engine/modeller/modelling/thickness.h"
 #include "engine/modeller/modelling/unseen_faces.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 
@@ -60,6 +61,20 @@ TEST(QuickNurbs, RoundsClosedMeshesAndHoldsBorders) {
         EXPECT_FLOAT_EQ(ObjectExtentAlongAxis(*sheet, 2), 1);
     }
     EXPECT_EQ(QuickNurbsSmooth({}, NurbsDivision::Nine), nullptr);
+}
+
+// Recorded lines and scripts rely on the smaller bodies that don't follow the curve.
+TEST(QuickNurbs, OnlyBodiesThatFollowTheCurveKeepTheirSize) {
+    Object3D cube;
+    CreateBoxMesh(cube, 3, 3, 3);
+    EXPECT_NEAR(std::abs(EnclosedVolume(*QuickNurbsSmooth(cube, NurbsDivision::Nine, false))), 5.78,
+                0.01);
+
+    Object3D board;
+    CreateBoxMesh(board, 3, 0.3f, 3);
+    for (const NurbsDivision division : {NurbsDivision::Four, NurbsDivision::Nine}) {
+        EXPECT_GT(std::abs(EnclosedVolume(*QuickNurbsSmooth(board, division))), 0.75 * 2.7);
+    }
 }
 
 TEST(Extrusion, WallsCloseTheGapWhenTheCopyIsPulledOut) {
