@@ -11,6 +11,7 @@
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/mesh/weld.h"
 
 namespace {
@@ -157,11 +158,21 @@ bool HasOuterBorder(const Object3D& object) {
     constexpr float leastPart = 0.5f; // slopes may hang over the border
     const std::unique_ptr<Object3D> copy = DuplicateObject3D(object);
     EnsureObjectLoaded(*copy);
-    const std::vector<char> isOpen = FindOpenVertices(*copy);
+    BuildFaceNeighboursAlongSurface(*copy, true);
+    const std::vector<int> places = FindVertexPlaces(*copy);
+    const auto placesOf = [&](const ObjectFace& face) {
+        std::array corners = {places[face.n0], places[face.n1], places[face.n2]};
+        std::ranges::sort(corners);
+        return corners;
+    };
     Object3D border;
-    for (int i = 0; i < VertexCount(*copy); i++) {
-        if (isOpen[i] != 0) {
-            border.vertices.push_back(copy->vertices[i]);
+    for (const ObjectFace& face : copy->faces) {
+        for (int edge = 0; edge < 3; edge++) {
+            const int next = face.neighbour[edge];
+            if (next < 0 || placesOf(copy->faces[next]) == placesOf(face)) { // its own back side
+                border.vertices.push_back(copy->vertices[Corner(face, edge)]);
+                border.vertices.push_back(copy->vertices[Corner(face, (edge + 1) % 3)]);
+            }
         }
     }
     return !border.vertices.empty() && std::ranges::all_of(std::array{0, 2}, [&](int axis) {

@@ -26,4 +26,5 @@ Vec3 LoopCentroid(const BoundaryLoop& loop);
 std::vector<char> FindOpenVertices(Object3D& object);
 
 // Whether open edges run round the faces as seen from above, as they do round a piece of terrain.
+// Faces may have others as their back sides.
 bool HasOuterBorder(const Object3D& object);

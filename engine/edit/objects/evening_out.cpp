@@ -43,7 +43,7 @@ std::optional<HeightMap> DrawHeightMap(const Object3D& mesh, int side, float cul
             continue;
         }
         const int first = VertexCount(used);
-        SetFaceIndices(used.faces.emplace_back(), first, first + 1, first + 2);
+        SetFaceIndices(used.faces.emplace_back(face), first, first + 1, first + 2);
         for (const int vertex : {face.n0, face.n1, face.n2}) {
             map.isUsed[vertex] = true;
             used.vertices.push_back(mesh.vertices[vertex]);

@@ -469,7 +469,15 @@ TEST_F(RemodellingTest, ToolsForTerrainsLeaveBodiesAlone) {
         EXPECT_EQ(c.apply(edit).kind, OutcomeKind::Refused);
         Mesh(Sample::block).faces.push_back(face);
         MakeCurrent(scene, Sample::ground);
+        std::vector<ObjectFace>& faces = Mesh(Sample::ground).faces;
+        const std::vector<ObjectFace> front = faces;
         EXPECT_TRUE(IsDone(c.apply(edit)));
+        for (ObjectFace back : front) { // terrains may be seen from below, too
+            std::swap(back.n1, back.n2);
+            faces.push_back(back);
+        }
+        EXPECT_TRUE(IsDone(c.apply(edit)));
+        faces = front;
     }
 }
 
