@@ -20,6 +20,12 @@ void AddLosses(Outcome& outcome, std::string_view losses) {
     outcome.tip += Joined(between, "Gone: ", losses, ".");
 }
 
+int CountPoses(const Skeleton* skeleton) {
+    const auto isStored = [](const auto& pose) { return !pose.empty(); };
+    return skeleton == nullptr ? 0
+                               : static_cast<int>(std::ranges::count_if(skeleton->keys, isStored));
+}
+
 } // namespace
 
 Belongings CountBelongings(const SceneRecord& scene) {
@@ -37,11 +43,10 @@ Belongings CountBelongings(const SceneRecord& scene) {
     }
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         const Skeleton* skeleton = scene.worldSkeletons[i].get();
-        all.bones += skeleton != nullptr || scene.worldStates[i].boneList != nullptr;
-        if (skeleton != nullptr) {
-            const auto isStored = [](const auto& pose) { return !pose.empty(); };
-            all.poses += static_cast<int>(std::ranges::count_if(skeleton->keys, isStored));
-        }
+        const Skeleton* boneList = scene.worldStates[i].boneList.get();
+        all.bones += skeleton != nullptr || boneList != nullptr;
+        // Bones that become temporary nodes keep their poses there.
+        all.poses += std::max(CountPoses(skeleton), CountPoses(boneList));
     }
     return all;
 }

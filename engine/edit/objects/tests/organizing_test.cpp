@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "engine/edit/core/losses.h"
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/objects/arrangement.h"
 #include "engine/edit/objects/attributes.h"
@@ -284,6 +285,13 @@ TEST_F(Organizing, ConvertingTellsWhatGoes) {
     EXPECT_EQ(ConvertToAdded(edit, false).tip, "CONVERT TO ADDED. Gone: bones, poses.");
     MakeCurrent(scene, Sample::crate);
     EXPECT_EQ(ConvertToWorld(edit).tip, "CONVERT TO WORLD. Gone: links.");
+}
+
+TEST_F(Organizing, TemporaryNodesHoldTheBonesAndPoses) {
+    const Belongings before = CountBelongings(scene);
+    const int figure = Sample::figure.index;
+    scene.worldStates[figure].boneList = std::move(scene.worldSkeletons[figure]);
+    EXPECT_EQ(TellLosses(scene, before, Done("NODES")).tip, "NODES");
 }
 
 TEST_F(Organizing, TheInverseOfOneObjectIsAllOthers) {
