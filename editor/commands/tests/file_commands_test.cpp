@@ -215,9 +215,9 @@ TEST_F(FileCommands, DataFilesAreRenewedAndNoneIsLost) {
     EXPECT_EQ(Scene().packedFiles.at(0).path, "gone.txt");
     EXPECT_EQ(Scene().packedFiles.at(1).data.size(), 3U);
     EXPECT_EQ(Scene().packedFiles.at(1).extracted.path, "open in the effect editor");
-    // It tells more bytes than it has, as a file on a disk that fails.
+    // Reading it fails, as on a broken disk.
     std::filesystem::remove(Path("a.txt"));
-    std::filesystem::create_symlink("/sys/devices/system/cpu/online", Path("a.txt"));
+    std::filesystem::create_symlink("/proc/self/mem", Path("a.txt"));
     Scene().packedFiles.at(1).path = "./a.txt";
     RunCommand(16015);
     EXPECT_THAT(TakeMessages(), testing::EndsWith("stay as they were:\na.txt"));
