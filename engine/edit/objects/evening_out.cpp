@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/geometry/boundary_loops.h"
 #include "engine/geometry/depth_map.h"
@@ -202,8 +203,8 @@ std::unique_ptr<Object3D> WithoutSmallFaces(const Object3D& source, float distan
 
 Outcome MakeBordersFitAverage(Edit& edit) {
     const std::vector<ObjectRef> target = SingleTarget(edit.scene);
-    if (target.empty()) {
-        return NothingToDo();
+    if (Outcome checked = CheckOwnMeshes(edit.scene, target); !IsDone(checked)) {
+        return checked;
     }
     if (!FitBorders(ObjectOf(edit.scene, target.front()), CullSignOf(edit.scene, target.front()))) {
         return Refused(noTerrainMessage);
@@ -214,8 +215,8 @@ Outcome MakeBordersFitAverage(Edit& edit) {
 
 Outcome SmoothVerticalMesh(Edit& edit) {
     const std::vector<ObjectRef> target = SingleTarget(edit.scene);
-    if (target.empty()) {
-        return NothingToDo();
+    if (Outcome checked = CheckOwnMeshes(edit.scene, target); !IsDone(checked)) {
+        return checked;
     }
     return SmoothHeights(ObjectOf(edit.scene, target.front()),
                          CullSignOf(edit.scene, target.front()))
@@ -224,12 +225,12 @@ Outcome SmoothVerticalMesh(Edit& edit) {
 }
 
 Outcome MakeFitToCloseVertices(Edit& edit) {
-    for (const ObjectRef object : SingleTarget(edit.scene)) {
-        if (JoinClosePlaces(ObjectOf(edit.scene, object))) {
-            return Done("FIT CLOSE VERTICES");
-        }
+    const std::vector<ObjectRef> target = SingleTarget(edit.scene);
+    if (Outcome checked = CheckOwnMeshes(edit.scene, target); !IsDone(checked)) {
+        return checked;
     }
-    return NothingToDo();
+    return JoinClosePlaces(ObjectOf(edit.scene, target.front())) ? Done("FIT CLOSE VERTICES")
+                                                                 : NothingToDo();
 }
 
 Outcome CollapseSmallFaces(Edit& edit) {

@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/shapes/primitives.h"
 
@@ -101,5 +102,14 @@ TEST_F(EveningOut, CloseVerticesMeet) {
         EXPECT_EQ(Position(mesh.vertices[3]), Position(mesh.vertices[1])) << size;
         EXPECT_EQ(Position(mesh.vertices[5]), Position(mesh.vertices[2])) << size;
         EXPECT_NE(Position(mesh.vertices[4]), Position(mesh.vertices[1])) << size;
+    }
+}
+
+// They hold a small box that nobody sees.
+TEST_F(EveningOut, InstancesAreRefusedAsSuch) {
+    MakeCurrent(scene, Sample::instance);
+    for (const auto& evenOut :
+         {MakeBordersFitAverage, SmoothVerticalMesh, MakeFitToCloseVertices}) {
+        EXPECT_EQ(evenOut(edit).message, instanceMessage);
     }
 }
