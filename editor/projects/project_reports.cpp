@@ -294,7 +294,9 @@ ReleaseFiles ListReleaseFiles(const Session& session, bool copyFiles) {
         lists += title + "\n" + LinesOf(found);
         for (const ReferencedFile& file : found.files) {
             (file.isWritten ? written : names).insert(file.name);
-            referenced.files.push_back(file);
+        }
+        for (const std::string& name : found.written) { // it may be packed alone
+            referenced.files.push_back({.name = name, .path = {}, .isWritten = true});
         }
         missing.insert(found.missing.begin(), found.missing.end());
     };

@@ -72,6 +72,7 @@ TEST_F(ProjectReports, TellWhatTheSceneHolds) {
 }
 
 TEST_F(ProjectReports, ReleaseLeavesOutScoresThatEarlierVersionsHavePacked) {
+    ASSERT_TRUE(DeleteFileAt(JoinPath(ProjectFolder(session.project), "best.dat")));
     scene.scripts[0] = "fileOpen(\"best.dat\", WRITE);";
     scene.packedFiles = {{.path = "best.dat", .data = {1}, .fromAnyFolder = true},
                          {.path = "rain.wav", .data = {2}, .fromAnyFolder = true}};

@@ -241,4 +241,11 @@ TEST_F(PackedGames, LoseScoresOfEarlierVersions) {
     EXPECT_EQ(TakeMessages(),
               "The game writes these files itself, so they are no longer packed. "
               "Add those again that others need:\n\nbest.dat");
+
+    const TemporaryFolder elsewhere{testing::TempDir()};
+    const std::string added = JoinPath(elsewhere.Path(), "best.dat");
+    ASSERT_TRUE(SaveTextFile(added, "1"));
+    RunEdit(program, CommandId::PanelStep, [&](Edit& edit) { return IncludeFiles(edit, {added}); });
+    SaveWithFiles();
+    EXPECT_EQ(Scene().packedFiles.size(), 1U);
 }

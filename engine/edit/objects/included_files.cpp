@@ -77,14 +77,18 @@ Outcome IncludeFiles(Edit& edit, const std::vector<std::string>& paths) {
     std::string unreadable;
     bool wasIncluded = false;
     const std::string folder = ResolvePath(edit.bench.projectFolder);
+    const std::vector<std::string> written =
+        FindReferencedFiles(AllScripts(edit.scene), {.folders = {folder}}).written;
     for (const std::string& path : paths) {
         const std::string name = NameInFolder(folder, path);
+        // What the game also writes would be taken for a score that an earlier version has packed.
+        const bool fromAnyFolder =
+            path != JoinPath(folder, name) && std::ranges::count(written, name) == 0;
         if (FindPackedPath(edit.scene, name) != nullptr) {
             wasIncluded = true;
         } else if (std::optional<SharedBytes> data = ReadLargeFile(path)) {
-            edit.scene.packedFiles.push_back({.path = name,
-                                              .data = std::move(*data),
-                                              .fromAnyFolder = path != JoinPath(folder, name)});
+            edit.scene.packedFiles.push_back(
+                {.path = name, .data = std::move(*data), .fromAnyFolder = fromAnyFolder});
             NoteFileBeside(edit.scene.packedFiles.back(), folder);
         } else {
             unreadable += "\n" + name;

@@ -175,9 +175,12 @@ ReferencedFiles FindReferencedFiles(std::string_view script, const ReferencedFil
     SearchScript(search, script, "");
     for (ReferencedFile& file : search.found.files) {
         // A script may also make pictures and sounds for its game.
-        file.isWritten = search.written.contains(file.name) ||
-                         (IsWrittenByGame(file.path) && !IsDataFile(file.name));
+        if (IsWrittenByGame(file.path) && !IsDataFile(file.name)) {
+            search.written.insert(file.name);
+        }
+        file.isWritten = search.written.contains(file.name);
     }
+    search.found.written.assign(search.written.begin(), search.written.end());
     std::erase_if(search.found.missing,
                   [&](const std::string& name) { return search.written.contains(name); });
     return std::move(search.found);

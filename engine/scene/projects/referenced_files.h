@@ -20,6 +20,7 @@ struct ReferencedFile {
 struct ReferencedFiles {
     std::vector<ReferencedFile> files; // each once, in the order of their names in the scripts
     std::vector<std::string> missing;  // included ones, pictures, sounds and what else is only read
+    std::vector<std::string> written;  // by the game itself, whether they exist or not
 };
 
 struct ReferencedFileSearch {
