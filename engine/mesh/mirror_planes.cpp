@@ -99,11 +99,11 @@ bool IsMirror(const Object3D& object, bool isOutside) {
     });
 }
 
-void FindRoleOfPart(Object3D& part) {
+void CheckPlanesRole(Object3D& object) {
     const bool isMirror = std::ranges::any_of(
-        PlanesOf(part), [&part](const Vec4& plane) { return MirrorsInPlane(part, plane); });
-    if (!isMirror && part.planesRole != planesBesideWater) {
-        part.planesRole = planesUnknown;
+        PlanesOf(object), [&object](const Vec4& plane) { return MirrorsInPlane(object, plane); });
+    if (isMirror == (object.planesRole == planesBesideWater)) {
+        object.planesRole = planesUnknown;
     }
 }
 

@@ -13,8 +13,8 @@ bool MirrorsInPlane(const Object3D& object, const Vec4& plane);
 // panes there have few mirroring faces, by their area, that run along it. Outside, only water
 // mirrors.
 bool IsMirror(const Object3D& object, bool isOutside);
-// For a part of an object: without a mirroring face in a plane, its other faces tell.
-void FindRoleOfPart(Object3D& part);
+// After faces have gone or become mirrors: forgets a planesRole that they belie, so that they tell.
+void CheckPlanesRole(Object3D& object);
 // Where the points of the plane come to lie. The motion has an inverse.
 Vec4 MovedPlane(const Vec4& plane, const Mat4& motion);
 void MovePlanes(Object3D& object, const Mat4& motion);

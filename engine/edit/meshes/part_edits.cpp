@@ -8,6 +8,7 @@
 #include "engine/image/texture_texels.h"
 #include "engine/mesh/face_cleaning.h"
 #include "engine/mesh/mesh_repair.h"
+#include "engine/mesh/mirror_planes.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/smooth_seams.h"
@@ -366,6 +367,7 @@ Outcome SetTransparencyOfFaces(Edit& edit) {
         for (ObjectFace& face : mesh.faces) {
             face.ref = face.mark == 1 ? 1 : face.ref;
         }
+        CheckPlanesRole(mesh);
     });
 }
 

@@ -229,7 +229,7 @@ Outcome ReplaceByParts(SceneRecord& scene, const std::vector<ObjectRef>& objects
             replaced.push_back(object);
             for (Mesh& mesh : meshes) {
                 CopyObjectHeader(*mesh, ObjectOf(scene, object));
-                FindRoleOfPart(*mesh);
+                CheckPlanesRole(*mesh);
                 parts.push_back({std::move(mesh), CopyBelongings(scene, object)});
             }
         }

@@ -1,6 +1,7 @@
 #include "engine/edit/objects/face_references.h"
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/mesh/mirror_planes.h"
 #include "engine/mesh/object3d.h"
 #include "engine/scene/scene_record.h"
 
@@ -23,11 +24,16 @@ Outcome SetTextureReferences(Edit& edit, int texture) {
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(edit.scene, added)) {
             Object3D& mesh = ObjectOf(edit.scene, object);
+            bool isChanged = false;
             for (ObjectFace& face : mesh.faces) {
                 if (face.nt == texture && face.ref != 1) {
                     face.ref = 1;
-                    mesh.changed = isDone = true;
+                    isChanged = true;
                 }
+            }
+            if (isChanged) {
+                CheckPlanesRole(mesh);
+                mesh.changed = isDone = true;
             }
         }
     }

@@ -37,13 +37,13 @@ std::optional<Parts> SplitCurrentObject(const SceneRecord& scene) {
 
 void KeepRest(SceneRecord& scene, Parts& parts) {
     ReplaceMesh(scene, parts.object, std::move(parts.rest));
-    FindRoleOfPart(ObjectOf(scene, parts.object));
+    CheckPlanesRole(ObjectOf(scene, parts.object));
 }
 
 // Where the object is. A part of a figure stays one, and so keeps its pose.
 Outcome AddPart(Edit& edit, Parts& parts, bool added, const char* line) {
     const int group = ObjectOf(edit.scene, parts.object).sceneId;
-    FindRoleOfPart(*parts.selected);
+    CheckPlanesRole(*parts.selected);
     const std::optional<ObjectRef> part =
         AddNewObject(edit.scene, added, std::move(parts.selected));
     if (!part) {

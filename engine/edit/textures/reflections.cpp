@@ -110,6 +110,9 @@ Outcome SetReflection(Edit& edit, const ReflectionOptions& options) {
             if (isWater || !HasOwnMirror(other)) {
                 SetOnlyPlane(other, plane, isWater ? planesOfWater : planesBesideWater);
             }
+            if (!isWater) {
+                CheckPlanesRole(other); // the ground may have ponds
+            }
         }
         return Done();
     }

@@ -59,6 +59,18 @@ TEST(MirrorPlanes, WaterStaysWaterAmongOtherFaces) {
     EXPECT_FALSE(IsMirror(basin, true));
     basin.planesRole = planesOfWater;
     EXPECT_TRUE(IsMirror(basin, true));
-    FindRoleOfPart(basin); // nothing of it lies in the water
+    CheckPlanesRole(basin); // nothing of it lies in the water
     EXPECT_FALSE(IsMirror(basin, true));
+
+    // The ground beside that water gets a pond.
+    Object3D ground;
+    CreateGridMesh(ground, 4, 4, 2);
+    ground.planes[0] = basin.planes[0];
+    ground.planeCount = 1;
+    ground.planesRole = planesBesideWater;
+    for (const bool hasPond : {false, true}) {
+        ground.faces[0].ref = hasPond ? 1 : 0;
+        CheckPlanesRole(ground);
+        EXPECT_EQ(IsMirror(ground, true), hasPond);
+    }
 }

@@ -232,7 +232,9 @@ bool DrawForPurpose(ScenePass& pass, const WorldDraw& draw) {
     // Shadows fall on water as on ground. With baked light it also looks like ground, but throws no
     // shadows and takes no other light.
     const bool isAsGround = pass.purpose == DrawPurpose::ShadowMarks || (isBaked && isOfFrame);
-    if (draw.scene.reflectionMode && !isAsGround && IsWaterSurface(draw.scene, draw.object)) {
+    const bool maybeWater = pass.faces != FaceGroups::Opaque; // its shore may be the same object
+    if (draw.scene.reflectionMode && !isAsGround && maybeWater &&
+        IsWaterSurface(draw.scene, draw.object)) {
         return DrawWater(pass, draw);
     }
     return isBaked ? DrawWithBakedLight(pass, draw)

@@ -98,6 +98,28 @@ TEST_F(PlanarReflections, WaterHidesWhatLiesInIt) {
     EXPECT_GT(At(32, 32)[0], At(2, 40)[0] + 50);
 }
 
+// Of a pond whose shore is the same object, only the stone shore is in view.
+TEST_F(PlanarReflections, WavesLeaveTheShore) {
+    MakeTexture(stoneTexture, {60, 60, 60, 255});
+    Object3D& mesh = *scene.worldObjects[water];
+    for (ObjectFace& face : mesh.faces) {
+        if (face.normal.y != 0) {
+            face.nt = stoneTexture;
+            face.ref = 0;
+        }
+    }
+    WorldObjectState& surface = scene.worldStates[water];
+    surface.buffer =
+        CreateVertexBufferFromObject(device, *DuplicateObjectFlipped(mesh), surface.buffer->flags);
+    scene.reflectionMode = scene.renderDrawDaylight = true;
+    mesh.planesRole = planesBesideWater;
+    EXPECT_FALSE(Draw({0, -2, 0}));
+    const Pixel dry = At(32, 32);
+    mesh.planesRole = planesOfWater;
+    EXPECT_TRUE(Draw({0, -2, 0}));
+    EXPECT_EQ(At(32, 32), dry);
+}
+
 // They have the water's plane as all things outside, but don't lie in it.
 TEST_F(PlanarReflections, WaterShowsPanesAboveIt) {
     MakeTexture(stoneTexture, {0, 0, 0, 200});
