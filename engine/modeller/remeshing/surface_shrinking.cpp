@@ -237,10 +237,12 @@ void EvenOut(const Object3D& surface, const std::vector<Contact>& contacts,
 }
 
 // The vertices of faces that have folded over leave their sides for the middle of their neighbours.
+// Small folds within a side stay: nobody sees them, but dents in straight edges are seen.
 void Unfold(const Object3D& surface, const std::vector<Vec3>& former,
             std::vector<Contact>& contacts, std::vector<Vec3>& places) {
     constexpr int rounds = 8;
     constexpr float tinyArea = 0.02f; // twice that of a face that nobody sees
+    constexpr float flatCosine = 0.9999f, smallArea = 0.4f;
     const auto normalOf = [](const std::vector<Vec3>& corners, const ObjectFace& face) {
         return Cross(corners[face.n2] - corners[face.n0], corners[face.n1] - corners[face.n0]);
     };
@@ -250,7 +252,10 @@ void Unfold(const Object3D& surface, const std::vector<Vec3>& former,
             const Side* const side = SideOf(face, contacts);
             Vec3 outward = side != nullptr ? side->normal : normalOf(former, face);
             Vec3Normalize(outward);
-            if (Vec3Dot(normalOf(places, face), outward) < -tinyArea) {
+            const Vec3 normal = normalOf(places, face);
+            const float inward = -Vec3Dot(normal, outward);
+            const bool isFlat = inward > flatCosine * Vec3Length(normal);
+            if (inward > (isFlat ? smallArea : tinyArea)) {
                 isFolded[face.n0] = isFolded[face.n1] = isFolded[face.n2] = 1;
             }
         }

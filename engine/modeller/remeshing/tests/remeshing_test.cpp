@@ -233,6 +233,24 @@ TEST(VoxelSurface, IsClosedAndLiesOnTheOldOne) {
     EXPECT_EQ(BuildVoxelSurface(MakeGrid(3), {.n = 20}), nullptr); // encloses nothing
 }
 
+TEST(VoxelSurface, TurnedBoxesKeepStraightEdges) {
+    Object3D mesh;
+    AddBox(mesh, {-1, -1, -1}, {1, 1, 1});
+    Mat4 turn, back;
+    Mat4RotateEulerDegreesVec(turn, {20, 0, 20});
+    Mat4InverseTo(turn, back);
+    for (ObjectVertex& vertex : mesh.vertices) {
+        SetPosition(vertex, Transformed(Position(vertex), turn));
+    }
+    ComputeVertexNormals(mesh);
+    const auto surface = BuildVoxelSurface(mesh, {.n = 50});
+    ASSERT_NE(surface, nullptr);
+    for (const ObjectVertex& vertex : surface->vertices) {
+        const Vec3 place = Transformed(Position(vertex), back);
+        EXPECT_NEAR(std::max({std::abs(place.x), std::abs(place.y), std::abs(place.z)}), 1, 1e-3);
+    }
+}
+
 TEST(CloudVolume, RunsThroughThePoints) {
     struct Case {
         const char* name;
