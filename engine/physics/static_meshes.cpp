@@ -212,19 +212,20 @@ bool MeshTouchesFace(const MeshTest& test, const WorldFace& face) {
     return touches;
 }
 
-// A fast ball comes back to the surface: it would sink in, or its middle would go through.
+// A fast ball would go through the face with its middle now or in the next sub-step, which it still
+// falls on. It comes back just far enough: all the way, it would bounce higher each time.
 bool BallFellThroughFace(const MeshTest& test, const WorldFace& face, float distance) {
     Prop& prop = test.prop;
     const float way = Vec3Dot(prop.position - prop.stepStartPosition, face.normal);
     const float little = 0.1f * prop.radius;
+    const float safe = std::min(little - way, prop.radius);
     const Vec3 foot = prop.position - face.normal * distance;
     if (test.mode != CollisionMode::Contacts || prop.swept || !(distance - way > 0) ||
-        !(way < -little) || !(distance < prop.radius - little) ||
-        !FaceHolds(face, foot, insideTolerance)) {
+        !(way < -little) || !(distance < safe) || !FaceHolds(face, foot, insideTolerance)) {
         return false;
     }
     prop.swept = true;
-    prop.sweptPosition = foot + face.normal * prop.radius;
+    prop.sweptPosition = foot + face.normal * safe;
     test.Append(test.worker.envelope, face.normal, foot);
     return true;
 }

@@ -22,9 +22,9 @@ float LongestSafeWay(const Prop& prop) {
     return 0.5f * SmallestHalfSize(prop);
 }
 
-// Links hold the others, and what sleeps lies on something.
+// Links hold the others, what sleeps lies on something, and nothing stops what is immovable.
 bool MayGoBack(const Prop& prop) {
-    return !prop.linked && !prop.resting;
+    return !prop.linked && !prop.resting && prop.inverseMass > 0;
 }
 
 struct PairSweep {

@@ -166,6 +166,35 @@ TEST(FrameRates, SmallBallsStayOnTheGround) {
     }
 }
 
+// Each time they are put back to the surface, they could gain height.
+TEST(FrameRates, BallsBounceNoHigherThanTheyFell) {
+    for (const int frameRate : frameRates) {
+        GameWorld test(frameRate);
+        const auto ground = MakeGround(40, 8);
+        AddStaticMeshToWorld(test.world, *ground, 1, 0.3f);
+        const Prop& ball = test.Add(MakeSphereBody({0.3f, -3.2f, 0.4f}, 0.2f));
+        for (int second = 0; second < 10; second++) {
+            float highest = 0;
+            for (int i = 0; i < frameRate; i++) {
+                test.Run(1);
+                highest = std::min(highest, ball.position.y);
+            }
+            EXPECT_GT(highest, -3.35f) << frameRate << ", " << second;
+        }
+    }
+}
+
+TEST(FrameRates, NothingHoldsBackImmovableBodies) {
+    GameWorld test(30);
+    test.world.gravity = 0;
+    Prop& wall = test.Add(MakeBoxBody({-3, 0, 0}, {0.06f, 1, 1}, PropShape::TreeBox, 0));
+    const Prop& ball = test.Add(MakeSphereBody({}, 0.1f));
+    wall.velocity.x = 20;
+    test.RunSeconds(0.5f);
+    EXPECT_NEAR(wall.position.x, -3 + 20 * 15 * test.world.timeStep, 0.001f);
+    EXPECT_GT(ball.position.x, wall.position.x);
+}
+
 TEST(FrameRates, WhatHitsWithoutABounceGoesOnTogether) {
     for (const int frameRate : frameRates) {
         for (const bool balls : {false, true}) {

@@ -89,7 +89,6 @@ TEST(Step2D, BallsBounceAlikeAtAllFrameRates) {
     }
 }
 
-// Bodies come down on the ground and stay there, however the step is divided.
 // They meet with two corners each.
 TEST(Step2D, BoxesThatHitWithoutABounceGoOnTogether) {
     for (const int frameRate : {30, 60, 144}) {
@@ -109,6 +108,7 @@ TEST(Step2D, BoxesThatHitWithoutABounceGoOnTogether) {
     }
 }
 
+// Bodies come down on the ground and stay there, however the step is divided.
 TEST(Step2D, BodiesRestOnTheGround) {
     for (const int iterations : {1, 10}) {
         Physics2DWorld world = MakeWorld(9.81f, iterations);
@@ -191,7 +191,6 @@ TEST(Step2D, BallsStayOnTheGround) {
     }
 }
 
-// What the last step knew of the neighbours doesn't outlive a change by a script.
 // It is slow, and a little away from the wall, until the other one comes.
 TEST(Step2D, FastBodiesPushNoneThroughWalls) {
     for (int i = 0; i < 50; i++) {
@@ -210,6 +209,7 @@ TEST(Step2D, FastBodiesPushNoneThroughWalls) {
     }
 }
 
+// What the last step knew of the neighbours doesn't outlive a change by a script.
 TEST(Step2D, GroundMovesBetweenSteps) {
     Physics2DWorld world = MakeWorld(9.81f, 10);
     Body2D& floor = AddFloor2D(world, 20, 0);
