@@ -114,6 +114,13 @@ void Renew(Session& session, PackedFile& packed, const SharedBytes& data) {
     packed.checksumBeside = ChecksumOf(data);
 }
 
+// Then the user wants the packed copy, even if the game has written the other file and reads that.
+bool IsAsWhenSaved(Session& session, const PackedFile& packed) {
+    const std::string path =
+        ResolvePathInside(ProjectFolder(session.project), StoredPathOf(packed));
+    return packed.checksumBeside && ChecksumOfFile(session, path) == packed.checksumBeside;
+}
+
 // What the game has written itself is newer for sure.
 bool OnlySeemsNewer(Session& session, const PackedFile& packed) {
     return !packed.checksumBeside && !IsWrittenByGame(ResolvePathInside(
@@ -161,7 +168,9 @@ std::vector<std::string> RenewPackedFiles(Session& session) {
     std::vector<std::string> renewed;
     for (PackedFile& file : session.scenes->mainScene->packedFiles) {
         const std::optional<SharedBytes> data =
-            OnlySeemsNewer(session, file) ? std::nullopt : ReadInsteadOf(session, file);
+            OnlySeemsNewer(session, file) || IsAsWhenSaved(session, file)
+                ? std::nullopt
+                : ReadInsteadOf(session, file);
         if (data) {
             if (*data != file.data) {
                 renewed.push_back(StoredPathOf(file));

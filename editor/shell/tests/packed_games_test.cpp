@@ -241,11 +241,26 @@ TEST_F(PackedGames, LoseScoresOfEarlierVersions) {
     EXPECT_EQ(TakeMessages(),
               "The game writes these files itself, so they are no longer packed. "
               "Add those again that others need:\n\nbest.dat");
+}
 
+// Also in the place of what the game has written.
+TEST_F(PackedGames, KeepWhatWasChosenInAnotherFolder) {
+    Scene().scripts[0] =
+        "void OPEN() { fileOpen(\"best.dat\", WRITE); }\nvoid LOOP() {}\nvoid CLOSE() {}\n";
+    ASSERT_TRUE(SaveTextFile(Path("best.dat"), "22"));
+    MarkAsWrittenByGame(Path("best.dat"));
+    SaveWithFiles();
     const TemporaryFolder elsewhere{testing::TempDir()};
     const std::string added = JoinPath(elsewhere.Path(), "best.dat");
     ASSERT_TRUE(SaveTextFile(added, "1"));
     RunEdit(program, CommandId::PanelStep, [&](Edit& edit) { return IncludeFiles(edit, {added}); });
     SaveWithFiles();
-    EXPECT_EQ(Scene().packedFiles.size(), 1U);
+    ASSERT_EQ(Scene().packedFiles.size(), 1U);
+    EXPECT_EQ(Scene().packedFiles[0].data.size(), 1U);
+
+    ASSERT_TRUE(SaveTextFile(Path("best.dat"), "333") && SaveTextFile(added, "4444"));
+    RunEdit(program, CommandId::PanelStep,
+            [&](Edit& edit) { return UpdateIncludedFiles(edit, {"best.dat"}, elsewhere.Path()); });
+    SaveWithFiles();
+    EXPECT_EQ(Scene().packedFiles[0].data.size(), 4U);
 }

@@ -116,6 +116,7 @@ Outcome UpdateIncludedFiles(Edit& edit, const std::vector<std::string>& names,
             IsAmong(names, file) ? ReadFileAnew(file, folder) : std::nullopt;
         if (data) {
             file.data = std::move(*data);
+            NoteFileBeside(file, edit.bench.projectFolder);
             updated++;
         }
     }
