@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <cassert>
 #include <cstdint>
 
@@ -48,51 +49,83 @@ bool WasFaceted(const Object3D& object, const FormerSurface& former) {
            });
 }
 
-// The vertices around which the faces don't close. No others lie on a seam.
-std::vector<int> FindOpenVertices(const Object3D& object) {
+// A vertex around which the faces don't close. No others lie on a seam.
+struct OpenVertex {
+    int vertex = 0;
+    int faceCount = 0;
+    Vec3 formerNormal; // (0, 0, 0): none
+};
+
+std::vector<OpenVertex> FindOpenVertices(const Object3D& object) {
     // In a closed ring each neighbour ends one face and begins the next one: what it adds to the
     // balance, it takes away.
-    std::vector<uint32_t> balances(object.vertices.size());
-    const auto scrambled = [](int vertex) {
-        auto x = static_cast<uint32_t>(vertex) + 1;
-        x = (x ^ x >> 16) * 0x7feb352du;
-        x = (x ^ x >> 15) * 0x846ca68bu;
-        return x ^ x >> 16;
+    struct Ring {
+        int vertex = 0;
+        uint32_t balance = 0;
+        int faceCount = 0;
     };
+    std::vector<uint32_t> balances(object.vertices.size());
+    std::vector<int> faceCounts(object.vertices.size());
+    const auto store = [&](const Ring& ring) {
+        if (ring.balance != 0) {
+            std::atomic_ref(balances[ring.vertex])
+                .fetch_add(ring.balance, std::memory_order_relaxed);
+            std::atomic_ref(faceCounts[ring.vertex])
+                .fetch_add(ring.faceCount, std::memory_order_relaxed);
+        }
+    };
+    const auto scrambled = [](int vertex) {
+        const uint32_t x = static_cast<uint32_t>(vertex) * 0x9e3779b9u;
+        return x ^ x >> 15;
+    };
+    const unsigned slots = std::bit_ceil(std::min(object.vertices.size(), size_t{parallelGrain}));
     ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
+        // Faces that follow each other are mostly neighbours: their rings close here, and only few
+        // are stored where other threads store theirs. That takes half of the time.
+        std::vector<Ring> latest(slots);
+        const auto add = [&](int vertex, uint32_t amount) {
+            Ring& ring = latest[vertex & (slots - 1)];
+            if (ring.vertex != vertex) {
+                store(ring);
+                ring = {vertex};
+            }
+            ring.balance += amount;
+            ring.faceCount++;
+        };
         for (int i = begin; i < end; i++) {
             const ObjectFace& face = object.faces[i];
             const uint32_t a = scrambled(face.n0), b = scrambled(face.n1), c = scrambled(face.n2);
-            const auto add = [&](int vertex, uint32_t amount) {
-                std::atomic_ref(balances[vertex]).fetch_add(amount, std::memory_order_relaxed);
-            };
             add(face.n0, b - c);
             add(face.n1, c - a);
             add(face.n2, a - b);
         }
+        std::ranges::for_each(latest, store);
     });
-    return SelectNumbers(VertexCount(object), [&](int i) { return balances[i] != 0; });
+    return CollectInOrder<OpenVertex>(VertexCount(object), parallelGrain,
+                                      [&](int begin, int end, std::vector<OpenVertex>& found) {
+                                          for (int i = begin; i < end; i++) {
+                                              if (balances[i] != 0) {
+                                                  found.push_back({i, faceCounts[i]});
+                                              }
+                                          }
+                                      });
 }
 
-// The vertices on seams and borders, those at one place together.
-GroupedNumbers FindOpenPlaces(const Object3D& object) {
-    const std::vector<int> open = FindOpenVertices(object);
-    Object3D points;
-    points.vertices.resize(open.size());
-    for (size_t i = 0; i < open.size(); i++) {
-        SetPosition(points.vertices[i], Position(object.vertices[open[i]]));
-    }
-    return GroupItems(FindVertexPlaces(points), static_cast<int>(open.size()),
-                      [&](int i) { return open[i]; });
+// Those at one place together.
+using OpenPlaces = GroupedItems<OpenVertex>;
+
+std::span<OpenVertex> VerticesAt(OpenPlaces& places, int place) {
+    return {places.items.data() + places.first[place], places[place].size()};
 }
 
 // The places where an edge shows, in any shape of the object.
-std::vector<int> FindEdges(const Object3D& object, const GroupedNumbers& places) {
+std::vector<int> FindEdges(const Object3D& object, const OpenPlaces& places) {
     return SelectNumbers(places.GroupCount(), [&](int place) {
-        const std::span<const int> here = places[place];
+        const std::span<const OpenVertex> here = places[place];
         const auto haveEdge = [&](const auto& vertices) {
-            return std::ranges::any_of(here, [&](int vertex) {
-                return !IsNear(vertices[vertex].normal, vertices[here.front()].normal, oneNormal);
+            return std::ranges::any_of(here, [&](const OpenVertex& open) {
+                return !IsNear(vertices[open.vertex].normal, vertices[here.front().vertex].normal,
+                               oneNormal);
             });
         };
         return haveEdge(object.vertices) ||
@@ -101,15 +134,13 @@ std::vector<int> FindEdges(const Object3D& object, const GroupedNumbers& places)
     });
 }
 
-// Gives each vertex at the places the normal there that was nearest to its new one; (0, 0, 0):
-// none.
-void FindFormerNormals(const Object3D& object, const GroupedNumbers& vertices,
-                       const std::vector<int>& places, const FormerSurface& former,
-                       std::span<Vec3> formerNormals) {
-    const size_t placeCount = places.size();
+// Gives each vertex at these places the normal there that was nearest to its new one.
+void FindFormerNormals(const Object3D& object, const FormerSurface& former,
+                       const std::vector<int>& placeNumbers, OpenPlaces& places) {
+    const size_t placeCount = placeNumbers.size();
     PackedArray<Vec3> positions(placeCount);
     for (size_t i = 0; i < placeCount; i++) {
-        positions[i] = Position(object.vertices[vertices[places[i]].front()]);
+        positions[i] = Position(object.vertices[places[placeNumbers[i]].front().vertex]);
     }
     positions.insert(positions.end(), former.positions.begin(), former.positions.end());
     const SharedPlaces shared = FindSharedPlaces(positions, std::vector<int>(positions.size()));
@@ -118,14 +149,14 @@ void FindFormerNormals(const Object3D& object, const GroupedNumbers& vertices,
                    [&](int i) { return former.normals[i]; });
     ParallelFor(static_cast<int>(placeCount), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
-            for (const int vertex : vertices[places[i]]) {
-                formerNormals[vertex] = {};
+            for (OpenVertex& open : VerticesAt(places, placeNumbers[i])) {
+                open.formerNormal = {};
                 float bestCosine = turnedOver;
                 for (const Vec3& normal : normals[i]) {
-                    const float cosine = Vec3Dot(normal, object.vertices[vertex].normal);
+                    const float cosine = Vec3Dot(normal, object.vertices[open.vertex].normal);
                     if (cosine > bestCosine) {
                         bestCosine = cosine;
-                        formerNormals[vertex] = normal;
+                        open.formerNormal = normal;
                     }
                 }
             }
@@ -133,83 +164,58 @@ void FindFormerNormals(const Object3D& object, const GroupedNumbers& vertices,
     });
 }
 
-// For each vertex that gets one normal with others at its place the first of them; -1: it doesn't.
-std::vector<int> FindJoints(const Object3D& object, const GroupedNumbers& vertices,
-                            const std::vector<int>& places, std::span<const Vec3> formerNormals) {
-    constexpr size_t maximumHere = 16; // a dense clump must not take long
-    std::vector<int> jointOf(object.vertices.size(), -1);
-    ParallelFor(static_cast<int>(places.size()), parallelGrain, [&](int begin, int end) {
-        std::vector<int> firsts;
-        for (int i = begin; i < end; i++) {
-            firsts.clear();
-            for (const int vertex : vertices[places[i]]) {
-                const auto wereOne = [&](int first) {
-                    return IsNear(formerNormals[first], formerNormals[vertex], sameNormal) &&
-                           IsNear(object.vertices[first].normal, object.vertices[vertex].normal,
-                                  turnedOver);
-                };
-                const auto first = std::ranges::find_if(firsts, wereOne);
-                if (first != firsts.end()) {
-                    jointOf[vertex] = jointOf[*first] = *first;
-                } else if (firsts.size() < maximumHere) {
-                    firsts.push_back(vertex);
-                }
-            }
-        }
-    });
-    return jointOf;
+// The mean of the faces around these vertices, in one shape of the object; (0, 0, 0): none.
+template <typename Vertex>
+Vec3 MeanNormal(const std::vector<Vertex>& vertices, std::span<const OpenVertex> joint) {
+    Vec3 mean;
+    for (const OpenVertex& open : joint) {
+        mean += vertices[open.vertex].normal * static_cast<float>(open.faceCount);
+    }
+    Vec3Normalize(mean);
+    return mean;
 }
 
-// Gives the vertices of each joint the mean of the faces around it, in one shape of the object.
-template <typename PositionOf, typename Store>
-void JoinNormals(const Object3D& object, const std::vector<int>& faces,
-                 const std::vector<int>& jointOf, PositionOf positionOf, Store store) {
-    std::vector<Vec3> sums(object.vertices.size());
-    for (const int i : faces) {
-        const ObjectFace& face = object.faces[i];
-        const Vec3 normal =
-            RobustNormal(positionOf(face.n0), positionOf(face.n1), positionOf(face.n2));
-        for (const int vertex : {face.n0, face.n1, face.n2}) {
-            if (jointOf[vertex] >= 0) {
-                sums[jointOf[vertex]] += normal;
-            }
-        }
-    }
-    for (int i = 0; i < VertexCount(object); i++) {
-        if (jointOf[i] >= 0 && Vec3Normalize(sums[jointOf[i]]) > 0) {
-            store(i, sums[jointOf[i]]);
+template <typename Vertex>
+void GiveNormal(std::vector<Vertex>& vertices, std::span<const OpenVertex> joint,
+                const Vec3& normal) {
+    for (const OpenVertex& open : joint) {
+        if (normal != Vec3()) {
+            vertices[open.vertex].normal = normal;
         }
     }
 }
 
-// The same in all shapes, for vertices where fits(vertex, normal) takes the normal.
-template <typename Fits>
-void JoinVertices(Object3D& object, std::vector<int> jointOf, Fits fits) {
-    const std::vector<int> faces = CollectInOrder<int>(
-        FaceCount(object), parallelGrain, [&](int begin, int end, std::vector<int>& found) {
-            for (int i = begin; i < end; i++) {
-                const ObjectFace& face = object.faces[i];
-                if (jointOf[face.n0] >= 0 || jointOf[face.n1] >= 0 || jointOf[face.n2] >= 0) {
-                    found.push_back(i);
-                }
-            }
-        });
-    if (faces.empty()) {
-        return;
+// Gives vertices at one place one normal, in all shapes.
+void JoinNormals(Object3D& object, std::span<OpenVertex> joint, bool isNew) {
+    const Vec3 mean = MeanNormal(object.vertices, joint);
+    if (isNew) {
+        // New faces that stand on an old surface make an edge with it.
+        const auto fits = [&](const OpenVertex& open) {
+            return IsNear(mean, open.formerNormal, sameWay);
+        };
+        joint = {joint.begin(), std::partition(joint.begin(), joint.end(), fits)};
     }
-    JoinNormals(
-        object, faces, jointOf, [&](int vertex) { return Position(object.vertices[vertex]); },
-        [&](int vertex, const Vec3& normal) {
-            if (fits(vertex, normal)) {
-                object.vertices[vertex].normal = normal;
-            } else {
-                jointOf[vertex] = -1; // nor in the keys
-            }
-        });
+    GiveNormal(object.vertices, joint, mean);
     for (VertexKey& key : object.keys) {
-        JoinNormals(
-            object, faces, jointOf, [&](int vertex) { return key.vertices[vertex].position; },
-            [&](int vertex, const Vec3& normal) { key.vertices[vertex].normal = normal; });
+        GiveNormal(key.vertices, joint, MeanNormal(key.vertices, joint));
+    }
+}
+
+// The same for those of the vertices at one place that had one normal.
+void JoinFormerNormals(Object3D& object, std::span<OpenVertex> here, bool isNew) {
+    constexpr int maximumNormals = 16; // a dense clump must not take long
+    for (int i = 0; i < maximumNormals && here.size() > 1; i++) {
+        const OpenVertex first = here.front();
+        const auto wereOne = [&](const OpenVertex& open) {
+            return IsNear(first.formerNormal, open.formerNormal, sameNormal) &&
+                   IsNear(object.vertices[first.vertex].normal, object.vertices[open.vertex].normal,
+                          turnedOver);
+        };
+        const auto others = std::partition(here.begin() + 1, here.end(), wereOne);
+        if (others - here.begin() > 1) {
+            JoinNormals(object, {here.begin(), others}, isNew);
+        }
+        here = {others, here.end()};
     }
 }
 
@@ -236,39 +242,42 @@ void KeepSeamsSmooth(Object3D& object, const FormerSurface& former) {
     if (hasSameCounts && (!HasNewNormals(object, former) || WasFaceted(object, former))) {
         return;
     }
-    const GroupedNumbers places = FindOpenPlaces(object);
-    const std::vector<int> edges = FindEdges(object, places);
-    if (edges.empty()) {
-        return;
+    const std::vector<OpenVertex> open = FindOpenVertices(object);
+    Object3D points;
+    points.vertices.resize(open.size());
+    for (size_t i = 0; i < open.size(); i++) {
+        SetPosition(points.vertices[i], Position(object.vertices[open[i].vertex]));
     }
+    OpenPlaces places =
+        GroupItems(FindVertexPlaces(points), VertexCount(points), [&](int i) { return open[i]; });
+    const std::vector<int> edges = FindEdges(object, places);
 
     // Vertices that were at one place before, and are now, have only moved. Others are new ones, or
     // have new numbers.
-    const float distance = WeldDistance(object);
+    const float distance = WeldDistance(points);
     std::vector<int> newEdges;
-    std::vector<char> isNew(object.vertices.size());
+    std::vector<char> isNew(places.GroupCount());
     for (const int place : edges) {
-        const std::span<const int> here = places[place];
-        const auto wasElsewhere = [&](int vertex) {
-            return Vec3Length(former.positions[vertex] - former.positions[here.front()]) > distance;
+        const std::span<OpenVertex> here = VerticesAt(places, place);
+        const auto wasElsewhere = [&](const OpenVertex& vertex) {
+            return Vec3Length(former.positions[vertex.vertex] -
+                              former.positions[here.front().vertex]) > distance;
         };
         if (!hasSameCounts || std::ranges::any_of(here, wasElsewhere)) {
             newEdges.push_back(place);
-            for (const int vertex : here) {
-                isNew[vertex] = 1;
-            }
+            isNew[place] = 1;
+            continue;
+        }
+        for (OpenVertex& vertex : here) {
+            vertex.formerNormal = former.normals[vertex.vertex];
         }
     }
-    PackedArray<Vec3> formerNormals = former.normals;
-    formerNormals.resize(object.vertices.size());
     if (!newEdges.empty()) {
-        FindFormerNormals(object, places, newEdges, former, formerNormals);
+        FindFormerNormals(object, former, newEdges, places);
     }
-    // New faces that stand on an old surface make an edge with it.
-    const auto fits = [&](int vertex, const Vec3& normal) {
-        return isNew[vertex] == 0 || IsNear(normal, formerNormals[vertex], sameWay);
-    };
-    JoinVertices(object, FindJoints(object, places, edges, formerNormals), fits);
+    for (const int place : edges) {
+        JoinFormerNormals(object, VerticesAt(places, place), isNew[place] != 0);
+    }
 }
 
 void ComputeNormalsKeepingSeams(Object3D& object) {

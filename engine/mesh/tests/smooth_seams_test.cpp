@@ -9,6 +9,7 @@
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/shapes/primitives.h"
+#include "engine/shapes/spheres.h"
 
 namespace {
 
@@ -96,4 +97,19 @@ TEST(SmoothSeams, StaySmoothAndEdgesStayEdges) {
                       [&](int i) { return shape[i].normal; }),
                   expected);
     }
+}
+
+// Several threads look at its faces, and their ranges end in the middle of rings.
+TEST(SmoothSeams, OfLargeBallStaySmooth) {
+    Object3D ball;
+    CreateSphereMesh(ball, 1, 200);
+    ASSERT_GT(FaceCount(ball), 4 * parallelGrain);
+    const auto positionOf = [&](int i) { return Position(ball.vertices[i]); };
+    const auto normalOf = [&](int i) { return ball.vertices[i].normal; };
+    const int places = CountNormals(ball, positionOf, [](int) { return Vec3(); });
+    for (ObjectVertex& vertex : ball.vertices) {
+        vertex.x *= 2 + vertex.z;
+    }
+    ComputeNormalsKeepingSeams(ball);
+    EXPECT_EQ(CountNormals(ball, positionOf, normalOf), places);
 }
