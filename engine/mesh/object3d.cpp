@@ -44,6 +44,33 @@ void FlipFace(ObjectFace& face) {
     std::swap(face.neighbour[0], face.neighbour[2]);
 }
 
+// Turns the faces round and changes each of them further. All at once and on all processors: each
+// edit of an object that is seen from outside does this to draw it.
+template <typename Change>
+void TurnFaces(Object3D& object, Change change) {
+    assert(!IsLeftAsleep(object)); // it would wake up as it was
+    ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            FlipFace(object.faces[i]);
+            change(object.faces[i]);
+        }
+    });
+    object.rayCache = object.storedRayCache = nullptr;
+}
+
+void TurnVertexNormals(Object3D& object) {
+    ParallelFor(VertexCount(object), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            object.vertices[i].normal = -object.vertices[i].normal;
+        }
+    });
+    for (VertexKey& key : object.keys) {
+        for (KeyVertex& vertex : key.vertices) {
+            vertex.normal = -vertex.normal;
+        }
+    }
+}
+
 // Builds the object of the faces that the test takes, with the vertices and keys that they use.
 template <typename Test>
 std::unique_ptr<Object3D> ExtractFaces(const Object3D& object, Test takes) {
@@ -174,24 +201,13 @@ std::unique_ptr<Object3D> DuplicateObjectFlipped(const Object3D& source) {
 }
 
 void InvertFaceOrientation(Object3D& object, bool withNormals) {
-    assert(!IsLeftAsleep(object)); // it would wake up as it was
-    for (ObjectFace& face : object.faces) {
-        FlipFace(face);
-    }
-    object.rayCache = object.storedRayCache = nullptr;
-    if (!withNormals) {
-        return;
-    }
-    for (ObjectFace& face : object.faces) {
-        Vec3Negate(face.normal);
-    }
-    for (ObjectVertex& vertex : object.vertices) {
-        Vec3Negate(vertex.normal);
-    }
-    for (VertexKey& key : object.keys) {
-        for (KeyVertex& vertex : key.vertices) {
-            Vec3Negate(vertex.normal);
+    TurnFaces(object, [withNormals](ObjectFace& face) {
+        if (withNormals) {
+            face.normal = -face.normal;
         }
+    });
+    if (withNormals) {
+        TurnVertexNormals(object);
     }
 }
 
@@ -200,10 +216,11 @@ void InvertFaceOrientationAndNormals(Object3D& object) {
 }
 
 void TurnFacesRound(Object3D& object) {
-    InvertFaceOrientationAndNormals(object);
-    for (ObjectFace& face : object.faces) {
+    TurnFaces(object, [](ObjectFace& face) {
+        face.normal = -face.normal;
         std::swap(face.map[1], face.map[2]);
-    }
+    });
+    TurnVertexNormals(object);
 }
 
 std::unique_ptr<Object3D> ExtractTaggedFaces(const Object3D& object, int tag) {

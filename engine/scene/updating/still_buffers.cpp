@@ -30,10 +30,11 @@ bool ShowsBakedCopy(const SceneRecord& scene, int object) {
 std::unique_ptr<Object3D> MeshToShow(const Object3D& object, bool isSmooth) {
     std::unique_ptr<Object3D> copy =
         object.status != roomStatus ? DuplicateObjectFlipped(object) : DuplicateObject3D(object);
-    if (!isSmooth) {
-        copy = SplitCoplanarRegions(*copy);
+    if (isSmooth) {
+        ComputeVertexNormals(*copy);
+    } else {
+        copy = SplitCoplanarRegions(*copy); // with their normals
     }
-    ComputeVertexNormals(*copy);
     for (ObjectVertex& vertex : copy->vertices) {
         SetVertexColour(vertex, {1, 1, 1, 1});
     }
