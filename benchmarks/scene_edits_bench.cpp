@@ -64,26 +64,70 @@ void OfBothScenes(benchmark::internal::Benchmark* benchmark) {
     benchmark->Arg(1)->Arg(16000)->Unit(benchmark::kMillisecond)->UseRealTime();
 }
 
-// The operation itself only moves the vertices and computes their normals.
-void MoveVertices(benchmark::State& state) {
+// The map of a scan: after each 31 squares it begins anew, with vertices of its own.
+void CutMapIntoStrips(Object3D& hills) {
+    constexpr int stripWidth = 32;
+    const auto columnOf = [&](int vertex) { return static_cast<int>(hills.vertices[vertex].x); };
+    std::erase_if(hills.faces, [&](const ObjectFace& face) {
+        return columnOf(face.n0) / stripWidth != columnOf(face.n1) / stripWidth ||
+               columnOf(face.n0) / stripWidth != columnOf(face.n2) / stripWidth;
+    });
+    for (int i = 0; i < VertexCount(hills); i++) {
+        ObjectVertex& vertex = hills.vertices[i];
+        vertex.x -= static_cast<float>(columnOf(i) / stripWidth);
+        vertex.y = std::sin(vertex.x) * std::cos(vertex.z);
+    }
+    ComputeSmoothVertexNormals(hills);
+}
+
+Outcome MoveAllVertices(Edit& edit) {
+    return ChangeMeshes(edit, {{false, 0}}, [](Object3D& mesh) {
+        for (ObjectVertex& vertex : mesh.vertices) {
+            vertex.y *= 0.999f;
+        }
+        ComputeVertexNormals(mesh);
+    });
+}
+
+void OfOneObject(benchmark::internal::Benchmark* benchmark) {
+    benchmark->Arg(1)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
+}
+
+template <bool hasStrips>
+void RunCommand(benchmark::State& state) {
     LargeScene large(state);
+    if (hasStrips) {
+        CutMapIntoStrips(*large.scene.worldObjects[0]);
+    }
     Workbench bench;
     Edit edit = {large.scene, bench};
     for (auto _ : state) {
-        const Outcome outcome = ChangeMeshes(edit, {{false, 0}}, [](Object3D& mesh) {
-            for (ObjectVertex& vertex : mesh.vertices) {
-                vertex.y *= 0.999f;
-            }
-            ComputeVertexNormals(mesh);
-        });
-        benchmark::DoNotOptimize(outcome);
+        benchmark::DoNotOptimize(MoveAllVertices(edit));
     }
 }
-BENCHMARK(MoveVertices)
-    ->Name("MoveAllVertices/Brackfen")
-    ->Arg(1)
-    ->Unit(benchmark::kMillisecond)
-    ->UseRealTime();
+BENCHMARK(RunCommand<false>)->Name("MoveAllVertices/Brackfen")->Apply(OfOneObject);
+BENCHMARK(RunCommand<true>)->Name("MoveAllVerticesOfScan/Brackfen")->Apply(OfOneObject);
+
+// The same as users wait for it: with the undo step, and what is drawn.
+template <bool hasStrips>
+void MakeEdit(benchmark::State& state) {
+    LargeScene large(state);
+    if (hasStrips) {
+        CutMapIntoStrips(*large.scene.worldObjects[0]);
+    }
+    Workbench bench;
+    Edit edit = {large.scene, bench};
+    SceneSnapshot last = TakeSnapshot(large.scene, {});
+    for (auto _ : state) {
+        const SceneSnapshot before = TakeSnapshot(large.scene, last);
+        benchmark::DoNotOptimize(MoveAllVertices(edit));
+        last = TakeSnapshot(large.scene, before);
+        MarkChangedMeshes(large.scene, CompareSnapshots(before, last));
+        UpdateScene(large.scene);
+    }
+}
+BENCHMARK(MakeEdit<false>)->Name("EditOfAllVertices/Brackfen")->Apply(OfOneObject);
+BENCHMARK(MakeEdit<true>)->Name("EditOfAllVerticesOfScan/Brackfen")->Apply(OfOneObject);
 
 void UpdateUnchanged(benchmark::State& state) {
     LargeScene large(state);
