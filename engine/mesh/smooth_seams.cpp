@@ -57,21 +57,18 @@ struct OpenVertex {
 };
 
 std::vector<OpenVertex> FindOpenVertices(const Object3D& object) {
-    // In a closed ring each neighbour ends one face and begins the next one: what it adds to the
-    // balance, it takes away.
-    struct Ring {
+    // For each vertex a number of its faces and, above it, a balance: in a closed ring each
+    // neighbour ends one face and begins the next one, so what it adds, it takes away. Too many
+    // faces make a vertex look open, which only costs time.
+    constexpr int countBits = 8;
+    std::vector<uint32_t> rings(object.vertices.size());
+    struct RingPart {
         int vertex = 0;
-        uint32_t balance = 0;
-        int faceCount = 0;
+        uint32_t ring = 0;
     };
-    std::vector<uint32_t> balances(object.vertices.size());
-    std::vector<int> faceCounts(object.vertices.size());
-    const auto store = [&](const Ring& ring) {
-        if (ring.balance != 0) {
-            std::atomic_ref(balances[ring.vertex])
-                .fetch_add(ring.balance, std::memory_order_relaxed);
-            std::atomic_ref(faceCounts[ring.vertex])
-                .fetch_add(ring.faceCount, std::memory_order_relaxed);
+    const auto store = [&](const RingPart& part) {
+        if (part.ring >> countBits != 0) {
+            std::atomic_ref(rings[part.vertex]).fetch_add(part.ring, std::memory_order_relaxed);
         }
     };
     const auto scrambled = [](int vertex) {
@@ -82,15 +79,14 @@ std::vector<OpenVertex> FindOpenVertices(const Object3D& object) {
     ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
         // Faces that follow each other are mostly neighbours: their rings close here, and only few
         // are stored where other threads store theirs. That takes half of the time.
-        std::vector<Ring> latest(slots);
-        const auto add = [&](int vertex, uint32_t amount) {
-            Ring& ring = latest[vertex & (slots - 1)];
-            if (ring.vertex != vertex) {
-                store(ring);
-                ring = {vertex};
+        std::vector<RingPart> latest(slots);
+        const auto add = [&](int vertex, uint32_t balance) {
+            RingPart& part = latest[vertex & (slots - 1)];
+            if (part.vertex != vertex) {
+                store(part);
+                part = {vertex};
             }
-            ring.balance += amount;
-            ring.faceCount++;
+            part.ring += (balance << countBits) + 1;
         };
         for (int i = begin; i < end; i++) {
             const ObjectFace& face = object.faces[i];
@@ -101,14 +97,14 @@ std::vector<OpenVertex> FindOpenVertices(const Object3D& object) {
         }
         std::ranges::for_each(latest, store);
     });
-    return CollectInOrder<OpenVertex>(VertexCount(object), parallelGrain,
-                                      [&](int begin, int end, std::vector<OpenVertex>& found) {
-                                          for (int i = begin; i < end; i++) {
-                                              if (balances[i] != 0) {
-                                                  found.push_back({i, faceCounts[i]});
-                                              }
-                                          }
-                                      });
+    return CollectInOrder<OpenVertex>(
+        VertexCount(object), parallelGrain, [&](int begin, int end, auto& found) {
+            for (int i = begin; i < end; i++) {
+                if (rings[i] >> countBits != 0) {
+                    found.push_back({i, static_cast<int>(rings[i] % (1u << countBits))});
+                }
+            }
+        });
 }
 
 // Those at one place together.
