@@ -218,10 +218,11 @@ void JoinFormerNormals(Object3D& object, std::span<OpenVertex> here, bool isNew)
 } // namespace
 
 FormerSurface RememberSurface(const Object3D& object) {
-    FormerSurface surface = {PackPositions(object), PackedArray<Vec3>(object.vertices.size()),
-                             FaceCount(object)};
+    const size_t count = object.vertices.size();
+    FormerSurface surface = {PackedArray<Vec3>(count), PackedArray<Vec3>(count), FaceCount(object)};
     ParallelFor(VertexCount(object), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
+            surface.positions[i] = Position(object.vertices[i]);
             surface.normals[i] = object.vertices[i].normal;
         }
     });
