@@ -73,7 +73,8 @@ bool IsMapTorn(const std::array<Vec2, 3>& corners, Vec2 middle) {
     constexpr float farthestOfEdge = 0.25f;
     const auto& [a, b, c] = corners;
     const float longest = std::max({Vec2Length(b - a), Vec2Length(c - b), Vec2Length(a - c)});
-    return Vec2Length((a + b + c) * (1.0f / 3) - middle) > farthestOfEdge * longest;
+    // Faces that take their colour from a single place differ by rounding.
+    return Vec2Length((a + b + c) * (1.0f / 3) - middle) > farthestOfEdge * longest + TINY_EPSILON;
 }
 
 int AppendVertexCopy(Object3D& object, int vertex) {

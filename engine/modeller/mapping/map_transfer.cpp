@@ -148,10 +148,11 @@ std::vector<uint8_t> ProjectFaces(const Transfer& transfer, Object3D& mesh, JobC
                  PointsUnderMiddle(transfer, FaceCorners(mesh, face))) {
                 const auto maps =
                     middle.face >= 0 ? MapsOnChart(transfer, middle, corners) : std::nullopt;
-                if (maps && isDone[i] == 0) {
+                if (maps) {
                     face.map = *maps;
                     TakeTextures(face, transfer.source->faces[middle.face]);
                     isDone[i] = 1;
+                    break;
                 }
             }
         }

@@ -286,9 +286,10 @@ void PartSides(Object3D& surface, const std::vector<Contact>& contacts) {
                                           contact.sides[found].shading) < creaseCosine) {
                 own++;
             }
+            const bool isFirst = copies[vertex] == std::array{-1, -1, -1};
             int& copy = copies[vertex][own];
             if (copy < 0) {
-                copy = own == 0 ? vertex : VertexCount(surface);
+                copy = isFirst ? vertex : VertexCount(surface);
             }
             if (copy == VertexCount(surface)) {
                 surface.vertices.push_back(ObjectVertex(surface.vertices[vertex]));

@@ -97,6 +97,18 @@ TEST(MapTransfer, FacesShowWhatLiesUnderThem) {
     EXPECT_EQ(TransferMaps(empty, *TwoCharts(1))->faces.size(), 4);
 }
 
+// Models often take each colour from a single place of a palette.
+TEST(MapTransfer, APaletteHasNoSeams) {
+    Object3D ball, other;
+    CreateSphereMeshClosed(ball, 1, 24);
+    for (ObjectVertex& vertex : ball.vertices) {
+        vertex.u = 0.37f;
+        vertex.v = 0.62f;
+    }
+    CreateSphereMeshClosed(other, 1, 17);
+    EXPECT_EQ(FaceCount(*TransferMaps(ball, other)), FaceCount(other));
+}
+
 // The map of a ball begins anew within its only chart, and another mesh has vertices elsewhere.
 TEST(MapTransfer, NoFaceStretchesOverTheSeam) {
     Object3D ball, other;

@@ -245,6 +245,11 @@ TEST(VoxelSurface, TurnedBoxesKeepStraightEdges) {
     ComputeVertexNormals(mesh);
     const auto surface = BuildVoxelSurface(mesh, {.n = 50});
     ASSERT_NE(surface, nullptr);
+    std::vector<char> used(surface->vertices.size());
+    for (const ObjectFace& face : surface->faces) {
+        used[face.n0] = used[face.n1] = used[face.n2] = 1;
+    }
+    EXPECT_EQ(std::ranges::count(used, 0), 0);
     for (const ObjectVertex& vertex : surface->vertices) {
         const Vec3 place = Transformed(Position(vertex), back);
         EXPECT_NEAR(std::max({std::abs(place.x), std::abs(place.y), std::abs(place.z)}), 1, 1e-3);
