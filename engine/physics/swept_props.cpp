@@ -22,9 +22,11 @@ float LongestSafeWay(const Prop& prop) {
     return 0.5f * SmallestHalfSize(prop);
 }
 
-// Links hold the others, what sleeps lies on something, and nothing stops what is immovable.
-bool MayGoBack(const Prop& prop) {
-    return !prop.linked && !prop.resting && prop.inverseMass > 0;
+// Links hold the others, what sleeps lies on something, and nothing stops what is immovable or
+// below the floor.
+bool MayGoBack(const PhysicsWorld& world, const Prop& prop) {
+    return !prop.linked && !prop.resting && prop.inverseMass > 0 &&
+           prop.position.y < world.floorLevel;
 }
 
 struct PairSweep {
@@ -49,7 +51,7 @@ float FirstTouch(const PairSweep& sweep) {
     const float length = Vec3Length(sweep.way);
     const Vec3 start = sweep.end - sweep.way;
     const float reach = PropReach(prop) + PropReach(other) + sweep.worker.envelope;
-    if (DistanceToSegment(other.position, start, sweep.end) > reach) {
+    if (!(length > 0) || DistanceToSegment(other.position, start, sweep.end) > reach) {
         return 1;
     }
     // The part of the way on which the spheres around them meet.
@@ -105,10 +107,11 @@ void HoldBackFastProps(PhysicsWorld& world) {
             const float way = LongestWay(world, prop), wayOfOther = LongestWay(world, other);
             if ((candidate.prop < index && isFast(other)) || !MayCollide(prop, candidate, other) ||
                 !(way + wayOfOther > LongestSafeWay(prop) + LongestSafeWay(other)) ||
-                (!MayGoBack(prop) && !MayGoBack(other))) {
+                (!MayGoBack(world, prop) && !MayGoBack(world, other))) {
                 continue;
             }
-            const bool isMover = MayGoBack(prop) && (!MayGoBack(other) || way >= wayOfOther);
+            const bool isMover =
+                MayGoBack(world, prop) && (!MayGoBack(world, other) || way >= wayOfOther);
             const int mover = isMover ? index : candidate.prop;
             const Prop &moving = isMover ? prop : other, &standing = isMover ? other : prop;
             const Vec3 arm = moving.position - standing.position;

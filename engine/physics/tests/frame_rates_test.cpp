@@ -195,6 +195,16 @@ TEST(FrameRates, NothingHoldsBackImmovableBodies) {
     EXPECT_GT(ball.position.x, wall.position.x);
 }
 
+TEST(FrameRates, FastBodiesBelowTheFloorMeetNothing) {
+    GameWorld test(30);
+    test.world.gravity = 0;
+    test.Add(MakeBoxBody({3, 30, 0}, {0.06f, 1, 1}));
+    Prop& ball = test.Add(MakeSphereBody({0, 30, 0}, 0.1f));
+    ball.velocity.x = 20;
+    test.RunSeconds(0.5f);
+    EXPECT_NEAR(ball.position.x, 20 * 15 * test.world.timeStep, 0.001f);
+}
+
 TEST(FrameRates, WhatHitsWithoutABounceGoesOnTogether) {
     for (const int frameRate : frameRates) {
         for (const bool balls : {false, true}) {
