@@ -80,6 +80,17 @@ void CutMapIntoStrips(Object3D& hills) {
     ComputeSmoothVertexNormals(hills);
 }
 
+struct EditedScene : LargeScene {
+    EditedScene(const benchmark::State& state, bool hasStrips) : LargeScene(state) {
+        if (hasStrips) {
+            CutMapIntoStrips(*scene.worldObjects[0]);
+        }
+    }
+
+    Workbench bench;
+    Edit edit = {scene, bench};
+};
+
 Outcome MoveAllVertices(Edit& edit) {
     return ChangeMeshes(edit, {{false, 0}}, [](Object3D& mesh) {
         for (ObjectVertex& vertex : mesh.vertices) {
@@ -95,14 +106,9 @@ void OfOneObject(benchmark::internal::Benchmark* benchmark) {
 
 template <bool hasStrips>
 void RunCommand(benchmark::State& state) {
-    LargeScene large(state);
-    if (hasStrips) {
-        CutMapIntoStrips(*large.scene.worldObjects[0]);
-    }
-    Workbench bench;
-    Edit edit = {large.scene, bench};
+    EditedScene large(state, hasStrips);
     for (auto _ : state) {
-        benchmark::DoNotOptimize(MoveAllVertices(edit));
+        benchmark::DoNotOptimize(MoveAllVertices(large.edit));
     }
 }
 BENCHMARK(RunCommand<false>)->Name("MoveAllVertices/Brackfen")->Apply(OfOneObject);
@@ -111,16 +117,11 @@ BENCHMARK(RunCommand<true>)->Name("MoveAllVerticesOfScan/Brackfen")->Apply(OfOne
 // The same as users wait for it: with the undo step, and what is drawn.
 template <bool hasStrips>
 void MakeEdit(benchmark::State& state) {
-    LargeScene large(state);
-    if (hasStrips) {
-        CutMapIntoStrips(*large.scene.worldObjects[0]);
-    }
-    Workbench bench;
-    Edit edit = {large.scene, bench};
+    EditedScene large(state, hasStrips);
     SceneSnapshot last = TakeSnapshot(large.scene, {});
     for (auto _ : state) {
         const SceneSnapshot before = TakeSnapshot(large.scene, last);
-        benchmark::DoNotOptimize(MoveAllVertices(edit));
+        benchmark::DoNotOptimize(MoveAllVertices(large.edit));
         last = TakeSnapshot(large.scene, before);
         MarkChangedMeshes(large.scene, CompareSnapshots(before, last));
         UpdateScene(large.scene);
