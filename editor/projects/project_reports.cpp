@@ -326,8 +326,10 @@ ReleaseFiles ListReleaseFiles(const Session& session, bool copyFiles) {
         copy(name, name);
     }
     for (const std::string& name : names) {
-        if (!written.contains(name)) {
-            files.paths.push_back(ResolvePathInside(folder, name));
+        const std::string path = ResolvePathInside(folder, name);
+        const bool isListed = !path.empty() && std::ranges::count(files.paths, path) > 0;
+        if (!written.contains(name) && !isListed) { // scripts also name the loaded projects
+            files.paths.push_back(path);
             copy(name, name);
         }
     }

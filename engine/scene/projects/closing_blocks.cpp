@@ -6,6 +6,7 @@
 
 #include "engine/animation/skeleton_storage.h"
 #include "engine/io/delta_blocks.h"
+#include "engine/io/finite_numbers.h"
 #include "engine/mesh/own_normals.h"
 #include "engine/mesh/vertex_keys.h"
 #include "engine/scene/packed_files.h"
@@ -89,7 +90,7 @@ bool ReadPoints(ProjectReader& reader) {
         for (ObjectVertex& point : scene.worldObjects[i]->vertices) {
             ReadNormal(file, point.normal);
             for (int weight = 0; weight < 3; weight++) {
-                point.weights[weight] = ReadFloat(file);
+                point.weights[weight] = ReadFinite(file);
             }
             if (isCloud && scene.worldSkeletons[i] == nullptr) {
                 point.weights[3] = 1; // these are colours

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/animation/skeleton_storage.h"
+#include "engine/io/finite_numbers.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/scene/projects/mesh_forms.h"
@@ -217,7 +218,7 @@ bool ReadVertexBones(MemoryReadStream& block, int version, Object3D& object) {
             bone = static_cast<uint16_t>(version == numbersTimesFour ? number / 4 : number);
         }
         for (float& weight : vertex.weights) {
-            weight = ReadFloat(block);
+            weight = ReadFinite(block);
         }
     }
     return true;

@@ -25,7 +25,7 @@ void FillScene(SceneRecord& scene) {
     scene.worldObjects[0]->faces.resize(1);
     scene.worldObjects[1]->vertices.resize(2);
     scene.worldObjects[1]->vertices[1].normal = {1, 2, 3};
-    scene.worldObjects[1]->vertices[1].weights = {4, 5, 6, 7};
+    scene.worldObjects[1]->vertices[1].weights = {4, std::nanf(""), 6, 7};
     scene.pointCloudSize = 55;
     scene.textureSlots[447].used = true;
     scene.textureSlots[447].averageColor = 0xFF010203;
@@ -114,6 +114,7 @@ TEST(ClosingBlocks, ColoursAndPointClouds) {
         const ObjectVertex& point = read.worldObjects[1]->vertices[1];
         EXPECT_EQ(point.normal, isWhole ? (Vec3{1, 2, 3}) : Vec3());
         EXPECT_EQ(point.weights[2], isWhole ? 6 : 0);
+        EXPECT_EQ(point.weights[1], 0) << "no number";
         SceneRecord opened;
         opened.pointCloudSize = 77;
         PlaceView(opened, reader.project, {});
