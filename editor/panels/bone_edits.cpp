@@ -51,11 +51,6 @@ int ParentOf(const Skeleton& skeleton, int bone) {
     return parent;
 }
 
-bool HasPoses(const Skeleton* tree) {
-    return tree != nullptr &&
-           std::ranges::any_of(tree->keys, [](const auto& pose) { return !pose.empty(); });
-}
-
 } // namespace
 
 BonePress ReadBonePress(EditorProgram& program, int level) {
@@ -109,7 +104,7 @@ void ChangeFigure(EditorProgram& program, int level,
             }
         }
         const std::optional<int> left = EditedWorldObject(scene);
-        if (left && HasPoses(scene.worldSkeletons[*left].get())) {
+        if (left && CountPoses(scene.worldSkeletons[*left].get()) > 0) {
             before.poses = 0; // a single one was meant to go
         }
         return TellLosses(scene, before, std::move(outcome));

@@ -20,13 +20,13 @@ void AddLosses(Outcome& outcome, std::string_view losses) {
     outcome.tip += Joined(between, "Gone: ", losses, ".");
 }
 
+} // namespace
+
 int CountPoses(const Skeleton* skeleton) {
     const auto isStored = [](const auto& pose) { return !pose.empty(); };
     return skeleton == nullptr ? 0
                                : static_cast<int>(std::ranges::count_if(skeleton->keys, isStored));
 }
-
-} // namespace
 
 Belongings CountBelongings(const SceneRecord& scene) {
     Belongings all;

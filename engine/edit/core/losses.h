@@ -13,6 +13,7 @@
 #include "engine/scene/object_ref.h"
 
 struct SceneRecord;
+struct Skeleton;
 
 struct Belongings {
     int keyframes = 0; // objects that the keyframes move or change
@@ -22,6 +23,8 @@ struct Belongings {
     int texts = 0;
     size_t vertexKeys = 0; // vertices in all of them, which merged objects have together
 };
+
+int CountPoses(const Skeleton* skeleton); // stored ones; without a skeleton: none
 
 // Of all objects in the scene.
 Belongings CountBelongings(const SceneRecord& scene);

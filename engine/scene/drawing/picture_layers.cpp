@@ -52,8 +52,8 @@ private:
         const float size = std::min(to, 1.0f) - from;
         return size > 0 ? static_cast<float>(side) / size : 0;
     }
-    int CellOf(float place) const {
-        return static_cast<int>(std::clamp(place, 0.0f, static_cast<float>(side - 1)));
+    int CellOf(float place) const { // the first one for what is no number
+        return static_cast<int>(std::min(std::max(0.0f, place), static_cast<float>(side - 1)));
     }
 
     const int side;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <limits>
 
 #include "platform/basics/random.h"
 
@@ -43,4 +44,11 @@ TEST(PictureLayers, ArePassedOnFromPartToPart) {
             EXPECT_EQ(FindPictureLayers(parts, last), expected) << last;
         }
     }
+}
+
+// A script may have put them anywhere.
+TEST(PictureLayers, PartsBesideThePictureMayReachOnWithoutEnd) {
+    constexpr float endless = std::numeric_limits<float>::infinity();
+    const PicturePart part = {{-endless, -1}, {-2, 1}, true};
+    EXPECT_EQ(FindPictureLayers(std::vector(4, part), 7), (std::vector{0, 1, 2, 3}));
 }
