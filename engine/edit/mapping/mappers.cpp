@@ -335,8 +335,9 @@ Outcome ProjectMapping(Edit& edit) {
         return NothingToDo();
     }
     const std::unique_ptr<Object3D> source = CopyOfShown(edit.scene, *second);
-    ProjectMappingFromObject(ObjectOf(edit.scene, *current), *source);
-    return Done("MAPPING PROJECTION");
+    return ChangeMeshes(
+        edit, {*current}, [&](Object3D& mesh) { ProjectMappingFromObject(mesh, *source); },
+        "MAPPING PROJECTION");
 }
 
 Outcome DispatchMapping(Edit& edit, const DispatchSelectedOptions& options) {

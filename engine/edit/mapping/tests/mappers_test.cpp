@@ -33,3 +33,10 @@ TEST_F(MappedObjects, BallsStaySmooth) {
             [](const auto& a, const auto& b) { return Vec3Length(a.normal - b.normal) < 0.01f; }));
     }
 }
+
+TEST_F(MappedObjects, InstancesRefuseProjections) {
+    FillSampleScene(scene);
+    MakeCurrent(scene, Sample::follower);
+    MakeCurrent(scene, Sample::instance);
+    EXPECT_EQ(ProjectMapping(edit).kind, OutcomeKind::Refused);
+}
