@@ -15,6 +15,7 @@
 #include "engine/scene/secondary_scene.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/files/files.h"
+#include "platform/jobs/run_in_memory.h"
 #include "platform/ui/messages.h"
 
 namespace {
@@ -183,11 +184,13 @@ void CopyInto(const std::string& release, const std::string& folder, const std::
               std::vector<std::string>& failures) {
     const std::string source = ResolvePathInside(folder, name);
     const std::string target = ResolvePathInside(release, newName);
+    bool isCopied = false;
     const auto copy = [&] {
-        return FileExtensionUpper(name) == "OVQ" ? CopyProject(source, target, referenced)
-                                                 : CopyFileTo(source, target);
+        isCopied = FileExtensionUpper(name) == "OVQ" ? CopyProject(source, target, referenced)
+                                                     : CopyFileTo(source, target);
     };
-    if (source.empty() || target.empty() || !MakeFolder(FolderOfPath(target)) || !copy()) {
+    if (source.empty() || target.empty() || !MakeFolder(FolderOfPath(target)) ||
+        !RunInMemory(copy) || !isCopied) {
         failures.push_back(name);
     }
 }
