@@ -178,7 +178,8 @@ Outcome CompileToMorphObject(Edit& edit) {
 
     PutObject(*morph, {});
     morph->status = roomStatus;
-    const Belongings before = CountBelongings(scene);
+    Belongings before = CountBelongings(scene);
+    before.vertexKeys += shapes.size() * morph->vertices.size(); // the new ones make up for none
     DeleteObjects(scene, shapes);
     scene.multiSelectMode = false;
     scene.orbitAngles.distance = newObjectOrbitDistance;

@@ -261,6 +261,15 @@ TEST_F(Organizing, MergingTellsWhatGoes) {
     EXPECT_EQ(MergeAddedObjects(edit).tip, "MERGE. Gone: keyframes, links.");
 }
 
+TEST_F(Organizing, CompilingTellsThatShapesLoseTheirKeys) {
+    MakeCurrent(scene, Sample::morph);
+    ASSERT_TRUE(IsDone(DuplicateSelection(edit)));
+    const ObjectRef copy = *CurrentObject(scene);
+    Mesh(copy).keys.clear();
+    Mark({Sample::morph, copy});
+    EXPECT_EQ(CompileToMorphObject(edit).tip, "COMPILE TO MORPH. Gone: vertex keys.");
+}
+
 TEST_F(Organizing, DividingKeepsWhatIsOnePart) {
     const ObjectId crate = StateOf(scene, Sample::crate).id;
     const size_t linkCount = scene.addedLinks.size();
