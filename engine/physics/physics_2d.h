@@ -82,7 +82,7 @@ struct Contact2D {
 
     // Kept from one sub-step to the next.
     float impulse = 0, frictionImpulse = 0;
-    float approach = 0; // speed with which they met, until they bounce; negative
+    float approach = 0; // speed with which they meet, until they bounce; negative. 0: too slow
 };
 
 struct Neighbours2D; // physics_2d_neighbours.h

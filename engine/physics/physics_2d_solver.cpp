@@ -162,9 +162,7 @@ ContactConstraint2D PrepareContact(const Physics2DWorld& world, Solver2D& solver
     // Slower than a fall from a hundredth of its size nothing bounces.
     const float slowSquared = 0.02f * std::fabs(world.gravity) * a.radius;
     const float speed = SpeedAlong(solver, constraint, constraint.normal);
-    if (speed < contact.approach && speed * speed > slowSquared) {
-        contact.approach = speed;
-    }
+    contact.approach = speed < 0 && speed * speed > slowSquared ? speed : 0;
     constraint.normal.impulse = contact.impulse * longer;
     constraint.across.impulse = contact.frictionImpulse * longer;
     return constraint;

@@ -77,7 +77,6 @@ void KeepImpulses(Physics2DWorld& world, std::vector<Contact2D>& contacts) {
         if (nearest != nullptr) {
             contact.impulse = nearest->impulse;
             contact.frictionImpulse = nearest->frictionImpulse;
-            contact.approach = nearest->approach;
             nearest->normal = {}; // each is taken once
         }
     }

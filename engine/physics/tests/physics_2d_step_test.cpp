@@ -89,6 +89,24 @@ TEST(Step2D, BallsBounceAlikeAtAllFrameRates) {
     }
 }
 
+// After one corner has hit, the other one comes down slower than it fell.
+TEST(Step2D, BoxesBounceNoHigherThanTheyFell) {
+    for (int i = 0; i < 100; i++) {
+        Physics2DWorld world = MakeWorld(9.81f, 10);
+        AddFloor2D(world, 50).restitution = 0.9f;
+        Body2D& box = AddDynamicBody2D(world);
+        AddBox2D(box, {0.25f, 0.15f});
+        box.position.y = 2;
+        box.angle = 0.06f * static_cast<float>(i);
+        float highest = 0;
+        for (int frame = 0; frame < 240; frame++) {
+            Process2DPhysics(world, 1 / 60.0f);
+            highest = frame > 60 ? std::max(highest, box.position.y) : 0;
+        }
+        EXPECT_LT(highest, 2) << i;
+    }
+}
+
 // They meet with two corners each.
 TEST(Step2D, BoxesThatHitWithoutABounceGoOnTogether) {
     for (const int frameRate : {30, 60, 144}) {
