@@ -156,7 +156,7 @@ int32_t Divide(ScriptCall& call) {
                  division == Division::All ? Tesselate(object)
                  : division == Division::Tagged
                      ? TesselateSelected(object, call.Int(0))
-                     : RtPatchObject(object, -1, static_cast<float>(call.Int(0))));
+                     : RtPatchObjectDefault(object, static_cast<float>(call.Int(0))));
     return 0;
 }
 
