@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cassert>
+#include <cmath>
 #include <numeric>
 
 #include "engine/mesh/measures.h"
@@ -52,30 +53,45 @@ void Append(Object3D& object, const Object3D& other) {
     object.hasNeighbours = object.hasNeighbours && other.hasNeighbours;
 }
 
-bool LacksNormals(const Object3D& object) {
-    const auto lacksOne = [](const auto& part) { return part.normal == Vec3(); };
-    return std::ranges::any_of(object.vertices, lacksOne) ||
-           std::ranges::any_of(object.faces, lacksOne) ||
-           std::ranges::any_of(object.keys, [&](const VertexKey& key) {
-               return std::ranges::any_of(key.vertices, lacksOne);
+bool IsUnit(const Vec3& normal) {
+    constexpr float rounding = 0.01f;
+    return std::abs(Vec3LengthSquared(normal) - 1) < rounding;
+}
+
+bool HasAllNormals(const Object3D& object) {
+    const auto isUnit = [](const auto& part) { return IsUnit(part.normal); };
+    return std::ranges::all_of(object.vertices, isUnit) &&
+           std::ranges::all_of(object.faces, isUnit) &&
+           std::ranges::all_of(object.keys, [&](const VertexKey& key) {
+               return std::ranges::all_of(key.vertices, isUnit);
            });
 }
 
-// Nothing has moved: what has a normal keeps it.
-void ComputeMissingNormals(Object3D& object) {
-    if (!LacksNormals(object)) {
+// Nothing has moved: what has a normal keeps it. But where a scaled placement was baked, the
+// normals are stretched and tilted: all of that object are made anew. The vertices of the first
+// object end at secondBegin.
+void ComputeMissingNormals(Object3D& object, int secondBegin) {
+    if (HasAllNormals(object)) {
         return;
     }
     const PackedArray<Vec3> normals = RememberSurface(object).normals;
     const std::vector<VertexKey> keys = object.keys;
-    ComputeVertexNormals(object);
+    ComputeNormalsKeepingSeams(object);
     const auto keep = [](Vec3& normal, const Vec3& own) { normal = own == Vec3() ? normal : own; };
-    for (size_t i = 0; i < normals.size(); i++) {
-        keep(object.vertices[i].normal, normals[i]);
-        for (size_t key = 0; key < keys.size(); key++) {
-            keep(object.keys[key].vertices[i].normal, keys[key].vertices[i].normal);
+    const auto keepUnlessScaled = [&](int begin, int end) {
+        const auto isScaled = [](const Vec3& own) { return own != Vec3() && !IsUnit(own); };
+        if (std::any_of(normals.begin() + begin, normals.begin() + end, isScaled)) {
+            return;
         }
-    }
+        for (int i = begin; i < end; i++) {
+            keep(object.vertices[i].normal, normals[i]);
+            for (size_t key = 0; key < keys.size(); key++) {
+                keep(object.keys[key].vertices[i].normal, keys[key].vertices[i].normal);
+            }
+        }
+    };
+    keepUnlessScaled(0, secondBegin);
+    keepUnlessScaled(secondBegin, VertexCount(object));
 }
 
 void FinishRebuild(Object3D& object) {
@@ -118,12 +134,13 @@ void MergeObjectInto(Object3D& object, const Object3D* other) {
     if (other == nullptr) {
         return;
     }
+    const int firstCount = VertexCount(object);
     if (other == &object) {
         Append(object, *DuplicateObject3D(object));
     } else {
         Append(object, *other);
     }
-    ComputeMissingNormals(object);
+    ComputeMissingNormals(object, firstCount);
     object.sortWindow = -1;
     object.changed = true;
 }

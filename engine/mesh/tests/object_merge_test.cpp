@@ -4,6 +4,7 @@
 
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/transforms.h"
 #include "engine/shapes/primitives.h"
 
 namespace {
@@ -57,6 +58,28 @@ TEST(ObjectMerge, MergedObjectsKeepTheirShapesInEveryKey) {
         MergeObjectInto(object, &object);
         ExpectWhole(object);
         EXPECT_EQ(FaceCount(object), 48);
+    }
+}
+
+// Scaled placements stretch and tilt normals when they are baked.
+TEST(ObjectMerge, NormalsOfScaledObjectsAreMadeAnew) {
+    for (const bool isOtherScaled : {false, true}) {
+        Object3D object = MakeBox(2), other = MakeBox(6);
+        object.vertices[0].normal = other.vertices[0].normal = {0, 1, 0}; // their own
+        Object3D& scaled = isOtherScaled ? other : object;
+        Mat4 scale;
+        Mat4Scale(scale, 0.5f, 1, 4);
+        BakeMatricesIntoObject(scaled, scale, scale);
+        const std::unique_ptr<Object3D> expected = DuplicateObject3D(scaled);
+        ComputeVertexNormals(*expected);
+        MergeObjectInto(object, &other);
+        ExpectWhole(object);
+        for (int i = 0; i < 8; i++) {
+            EXPECT_LT(Vec3Length(object.vertices[isOtherScaled ? 8 + i : i].normal -
+                                 expected->vertices[i].normal),
+                      1e-5f);
+        }
+        EXPECT_EQ(object.vertices[isOtherScaled ? 0 : 8].normal, (Vec3{0, 1, 0}));
     }
 }
 
