@@ -5,7 +5,6 @@
 #include <cassert>
 #include <cstdint>
 #include <initializer_list>
-#include <numeric>
 #include <vector>
 
 #include "engine/mesh/corner_maps.h"
@@ -249,7 +248,8 @@ std::unique_ptr<Object3D> SplitRound(const Object3D& source, const Subdivision& 
     auto result = Subdivide(source, subdivision, OnEdges(midpoints), TakeWeights);
     const std::unique_ptr<Object3D> outward = CopyWholeObject(source);
     ComputeAngleWeightedNormals(*outward);
-    const PackedArray<char> isInner = FindInnerEdges(source, subdivision);
+    const PackedArray<char> isInner =
+        openEdges ? PackedArray<char>() : FindInnerEdges(source, subdivision);
     for (int k = 0; k < MidpointCount(midpoints); k++) {
         if (!openEdges && !isInner[k]) {
             continue;
