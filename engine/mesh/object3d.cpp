@@ -1,5 +1,6 @@
 #include "engine/mesh/object3d.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cassert>
 #include <tuple>
@@ -12,11 +13,22 @@
 
 namespace {
 
+// On all processors: each edit copies the object at least once, to draw it.
+template <typename T>
+std::vector<T> CopyLarge(const std::vector<T>& items) {
+    std::vector<T> copy;
+    ResizeLarge(copy, items.size());
+    ParallelFor(static_cast<int>(items.size()), parallelGrain, [&](int begin, int end) {
+        std::copy(items.begin() + begin, items.begin() + end, copy.begin() + begin);
+    });
+    return copy;
+}
+
 // With what was found out about the order of its vertices and faces.
 std::unique_ptr<Object3D> CopyGeometry(const Object3D& source) {
     auto copy = std::make_unique<Object3D>();
-    copy->vertices = source.vertices;
-    copy->faces = source.faces;
+    copy->vertices = CopyLarge(source.vertices);
+    copy->faces = CopyLarge(source.faces);
     copy->keys = source.keys;
     copy->textureGroupNormals = source.textureGroupNormals;
     copy->hasNeighbours = source.hasNeighbours;

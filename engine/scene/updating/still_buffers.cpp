@@ -3,6 +3,7 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/flat_normals.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/packed_mesh.h"
 #include "engine/render/object_buffers.h"
 #include "engine/scene/baking/lit_buffers.h"
 #include "engine/scene/lightmap_textures.h"
@@ -35,12 +36,16 @@ std::unique_ptr<Object3D> MeshToShow(const Object3D& object, bool isSmooth) {
     } else {
         copy = SplitCoplanarRegions(*copy); // with their normals
     }
-    for (ObjectVertex& vertex : copy->vertices) {
-        SetVertexColour(vertex, {1, 1, 1, 1});
-    }
-    for (ObjectFace& face : copy->faces) {
-        face.tag = allLights;
-    }
+    ParallelFor(VertexCount(*copy), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            SetVertexColour(copy->vertices[i], {1, 1, 1, 1});
+        }
+    });
+    ParallelFor(FaceCount(*copy), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            copy->faces[i].tag = allLights;
+        }
+    });
     return copy;
 }
 
