@@ -246,7 +246,8 @@ private:
             return 0;
         }
         const int vanishing = CountVanishing(a, b);
-        if (vanishing < 1 || CountCommonNeighbours(a, b) != vanishing) {
+        if (vanishing < 1 || CountCommonNeighbours(a, b) != vanishing ||
+            IsTetrahedron(a, b, vanishing)) {
             return 0;
         }
         const Real3 target = CollapseError(simplifier.vertices[a], simplifier.vertices[b]).position;
@@ -303,6 +304,12 @@ private:
         return static_cast<int>(std::ranges::count_if(neighbours[0], [&](int vertex) {
             return std::ranges::binary_search(neighbours[1], vertex);
         }));
+    }
+
+    // It would end as two triangles back to back. Asks about the neighbours that were just counted.
+    bool IsTetrahedron(int a, int b, int vanishing) const {
+        return vanishing == 2 && neighbours[0].size() == 2 && neighbours[1].size() == 2 &&
+               !simplifier.vertices[a].border && !simplifier.vertices[b].border;
     }
 
     bool Flips(const Real3& target, int moved, int other) const {

@@ -6,6 +6,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/vertex_helpers.h"
+#include "engine/shapes/primitives.h"
 #include "platform/jobs/one_thread.h"
 
 namespace {
@@ -44,6 +45,17 @@ TEST(Reducing, ClosedMeshesStayClosedAtAnySize) {
             }
             EXPECT_LT(VertexCount(*reduced), FaceCount(*reduced) * 0.5 + 160);
         }
+    }
+}
+
+TEST(Reducing, ABodyKeepsAnInside) {
+    Object3D box;
+    CreateBoxMesh(box, 2, 2, 2);
+    for (const int percent : {5, 15, 35}) {
+        const auto reduced = ReduceFaces(box, percent, ReduceProfile::WithBorders);
+        ASSERT_NE(reduced, nullptr);
+        EXPECT_TRUE(IsClosed(*reduced));
+        EXPECT_GT(std::abs(EnclosedVolume(*reduced)), 0.1) << percent;
     }
 }
 
