@@ -83,18 +83,25 @@ TEST_F(HighlightTintsTest, EffectsPaint) {
     }
 }
 
-// A white square in the middle gets a soft edge in the tint, and nothing inside or far away.
+// A white square in the middle gets a soft edge in the tint, and nothing inside or far away. Masks
+// of reflecting objects have less alpha.
 TEST_F(HighlightTintsTest, MaskGlows) {
     constexpr int size = 64;
-    std::vector<uint8_t> mask(size_t{4} * size * size);
-    for (int y = 20; y < 44; y++) {
-        std::fill_n(&mask[size_t{4} * (y * size + 20)], size_t{4} * 24, uint8_t{255});
-    }
-    CreateTextureSquare(device, 4, size, mask, size, 0);
     HighlightEffects effects;
     CreateEditorEffects(device, effects);
     UpdateHighlightTints(effects, 1, 0);
-    for (const auto& glow : {effects.effDof, effects.effDof2}) {
+    for (const auto& [glow, alpha] :
+         {std::pair(effects.effDof, 255), std::pair(effects.effDof, 166),
+          std::pair(effects.effDof2, 166)}) {
+        std::vector<uint8_t> mask(size_t{4} * size * size);
+        for (int y = 20; y < 44; y++) {
+            for (int x = 20; x < 44; x++) {
+                uint8_t* pixel = &mask[size_t{4} * (y * size + x)];
+                std::fill_n(pixel, 3, uint8_t{255});
+                pixel[3] = static_cast<uint8_t>(alpha);
+            }
+        }
+        CreateTextureSquare(device, 4, size, mask, size, 0);
         SetEffectTexture(glow.get(), "Tex", 4);
         SetEffectMatrix(glow.get(), "PROJ", Mat4());
         SetEffectVector4Values(glow.get(), "BLEND", 1, 1, 1, 1);
@@ -102,7 +109,7 @@ TEST_F(HighlightTintsTest, MaskGlows) {
         Draw(device, *MakeRectangle(device, bufferPosition | bufferColor | bufferMap, -1, 1, 1, -1),
              glow.get());
         const Pixel edge = At(20, 32);
-        EXPECT_GT(edge[0], 50) << glow->name;
+        EXPECT_GT(edge[0], 40) << glow->name;
         EXPECT_NEAR(edge[1], 0.4 * edge[0], 3) << glow->name;
         EXPECT_EQ(At(32, 32), (Pixel{0, 0, 0, 0})) << glow->name;
         EXPECT_EQ(At(4, 4), (Pixel{0, 0, 0, 0})) << glow->name;
