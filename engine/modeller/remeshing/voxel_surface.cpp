@@ -10,7 +10,9 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object_merge.h"
 #include "engine/modeller/mapping/chart_texels.h"
+#include "engine/modeller/modelling/extrusion.h"
 #include "engine/modeller/remeshing/surface_colours.h"
 #include "engine/modeller/remeshing/surface_shrinking.h"
 
@@ -60,13 +62,53 @@ std::vector<uint8_t> Blur(const std::vector<uint8_t>& inside, int n, JobControl*
     return field;
 }
 
+// ---- Sheets
+
+// Land and other sheets enclose nothing, and rays along a level part don't meet it. With a back and
+// walls they are bodies. Null: the mesh is no sheet.
+std::unique_ptr<Object3D> BodyOfSheet(const Object3D& mesh, float thickness) {
+    constexpr float leastOneSided = 0.6f; // part of the area; half a ball has 0.5
+    Vec3 front;
+    float area = 0;
+    for (const ObjectFace& face : mesh.faces) {
+        const auto [a, b, c] = FaceCorners(mesh, face);
+        const Vec3 normal = Cross(c - a, b - a);
+        front += normal;
+        area += Vec3Length(normal);
+    }
+    if (!(Vec3Length(front) > leastOneSided * area)) {
+        return nullptr;
+    }
+    Vec3Normalize(front);
+    std::unique_ptr<Object3D> body = DuplicateObject3D(mesh), back = DuplicateObject3D(mesh);
+    for (ObjectFace& face : body->faces) {
+        face.mark = 1;
+    }
+    ExtrudeFaces(*body);
+    InvertFaceOrientation(*back, false);
+    for (ObjectVertex& vertex : back->vertices) {
+        vertex.keyFlag = 0;
+    }
+    MergeObjectInto(*body, back.get());
+    for (ObjectVertex& vertex : body->vertices) {
+        if (vertex.keyFlag == 0) {
+            SetPosition(vertex, Position(vertex) - front * thickness);
+        }
+    }
+    return body;
+}
+
 } // namespace
 
-std::unique_ptr<Object3D> BuildVoxelSurface(const Object3D& mesh, const VoxelSurface& options,
+std::unique_ptr<Object3D> BuildVoxelSurface(const Object3D& source, const VoxelSurface& options,
                                             JobControl* control) {
-    assert(options.n > 2 && IsSoundMesh(mesh));
-    constexpr float margin = 0.2f, latticeCell = 2;
+    assert(options.n > 2 && IsSoundMesh(source));
+    constexpr float margin = 0.2f, latticeCell = 2, cellsOfSheet = 3;
     constexpr float level = 15.1f; // keeps thin parts; the surface lies outside of the mesh
+    const Vec3 cell = GridAround(source, options.n, margin).step;
+    const std::unique_ptr<Object3D> body =
+        BodyOfSheet(source, cellsOfSheet * std::max({cell.x, cell.y, cell.z}));
+    const Object3D& mesh = body != nullptr ? *body : source;
     const VoxelGrid grid = GridAround(mesh, options.n, margin);
     const VoxelisedMesh voxels = VoxeliseByAxisRays(mesh, grid, control);
     const std::vector<uint8_t> inside = CountInside(voxels, grid, options.vote, control);

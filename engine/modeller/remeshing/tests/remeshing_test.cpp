@@ -150,13 +150,14 @@ TEST(AxisVoxels, CoverWhatTheMeshEncloses) {
     }
 }
 
-TEST(VoxelSurface, OfLandIsSeenFromAbove) {
-    for (const float height : {1.5f, -1.5f}) {
+TEST(VoxelSurface, OfLandIsWholeAndSeenFromAbove) {
+    for (const float height : {1.5f, -1.5f, 0.0f}) {
         SCOPED_TRACE(height);
         Object3D land;
         CreateGridMesh(land, 10, 10, 20);
         for (ObjectVertex& vertex : land.vertices) {
-            vertex.y = -height * std::cos(0.4f * vertex.x) * std::cos(0.4f * vertex.z);
+            const float wave = std::cos(0.4f * vertex.x) * std::cos(0.4f * vertex.z);
+            vertex.y = -height * std::max(wave, 0.0f); // parts of it are level
         }
         ComputeVertexNormals(land);
         if (land.faces[0].normal.y > 0) {
@@ -166,6 +167,13 @@ TEST(VoxelSurface, OfLandIsSeenFromAbove) {
             BuildVoxelSurface(land, {.n = 60, .vote = VoxelVote::TwoAxesOrHanging});
         ASSERT_NE(surface, nullptr);
         EXPECT_GT(EnclosedVolume(*surface), 0);
+        for (const ObjectVertex& vertex : land.vertices) {
+            float nearest = 10;
+            for (const ObjectVertex& other : surface->vertices) {
+                nearest = std::min(nearest, Vec3Length(Position(vertex) - Position(other)));
+            }
+            EXPECT_LT(nearest, 0.4f); // a cell is half as wide
+        }
     }
 }
 
@@ -230,7 +238,11 @@ TEST(VoxelSurface, IsClosedAndLiesOnTheOldOne) {
         MoveOriginTo(*surface, (was.min + was.max) * 0.5f);
         EXPECT_NEAR(EnclosedVolume(*surface) / c.volume, 1, 0.02);
     }
-    EXPECT_EQ(BuildVoxelSurface(MakeGrid(3), {.n = 20}), nullptr); // encloses nothing
+    Object3D sheet = MakeGrid(3);
+    const std::unique_ptr<Object3D> back = DuplicateObject3D(sheet);
+    InvertFaceOrientation(*back, false);
+    MergeObjectInto(sheet, back.get());
+    EXPECT_EQ(BuildVoxelSurface(sheet, {.n = 20}), nullptr); // encloses nothing
 }
 
 TEST(VoxelSurface, TurnedBoxesKeepStraightEdges) {
