@@ -135,25 +135,6 @@ std::vector<int> FindRegionsOfVertices(const Object3D& regions) {
     return regionOf;
 }
 
-// Which regions have more than one outline, by Euler's formula.
-std::vector<char> FindRegionsWithHoles(const Object3D& regions,
-                                       const std::vector<OutlineEdge>& outlines,
-                                       const std::vector<int>& regionOf) {
-    std::vector<int> characteristics(regions.faces.back().tag + 1); // twice as large
-    for (const int region : regionOf) {
-        characteristics[region] += 2;
-    }
-    for (const ObjectFace& face : regions.faces) {
-        characteristics[face.tag]--;
-    }
-    for (const OutlineEdge& edge : outlines) {
-        characteristics[regions.faces[edge.face].tag]--;
-    }
-    std::vector<char> haveHoles(characteristics.size());
-    std::ranges::transform(characteristics, haveHoles.begin(), [](int i) { return i < 2; });
-    return haveHoles;
-}
-
 // The ways of the vertices on outlines at a step of 1, in the object's present shape or in that of
 // a key.
 class OutlineWays {
@@ -162,30 +143,33 @@ public:
         : regions(regions),
           outlines(outlines),
           regionOf(FindRegionsOfVertices(regions)),
-          haveHoles(FindRegionsWithHoles(regions, outlines, regionOf)),
-          isOnOutline(regions.vertices.size()) {
+          isOnOutline(regions.vertices.size()),
+          haveBays(regions.faces.back().tag + 1) {
         for (const OutlineEdge& edge : outlines) {
             isOnOutline[edge.a] = isOnOutline[edge.b] = 1;
+        }
+        constexpr float rounding = 1e-3f;
+        const PackedArray<Vec3> positions = PackPositions(regions);
+        const std::vector<Vec3> middles = FindMiddles(positions), inward = FindInward(positions);
+        for (size_t i = 0; i < outlines.size(); i++) {
+            const int region = regions.faces[outlines[i].face].tag;
+            Vec3 toMiddle = middles[region] - positions[outlines[i].a];
+            Vec3Normalize(toMiddle);
+            haveBays[region] |= Vec3Dot(inward[i], toMiddle) < -rounding ? 1 : 0;
         }
     }
 
     int RegionOf(int vertex) const { return regionOf[vertex]; }
-    bool HasHoles(int region) const { return haveHoles[region] != 0; }
+    // Some edge of its outline looks away from the middle.
+    bool HasBaysOrHoles(int region) const { return haveBays[region] != 0; }
 
     std::vector<Vec3> Find(std::span<const Vec3> positions) const {
         std::vector<Vec3> ways = FindWaysFromEdges(positions);
-        std::vector<Vec3> sums(haveHoles.size());
-        std::vector<float> counts(haveHoles.size());
-        for (size_t i = 0; i < positions.size(); i++) {
-            if (isOnOutline[i]) {
-                sums[regionOf[i]] += positions[i];
-                counts[regionOf[i]]++;
-            }
-        }
+        const std::vector<Vec3> middles = FindMiddles(positions);
         for (size_t i = 0; i < positions.size(); i++) {
             const int region = regionOf[i];
-            if (isOnOutline[i] && !HasHoles(region)) {
-                Vec3 outward = positions[i] - sums[region] * (1 / counts[region]);
+            if (isOnOutline[i] && !HasBaysOrHoles(region)) {
+                Vec3 outward = positions[i] - middles[region];
                 Vec3Normalize(outward);
                 ways[i] = -outward;
             }
@@ -194,23 +178,48 @@ public:
     }
 
 private:
-    // Beside holes the middle would be the wrong way. Each edge moves as far as those of a square
-    // do whose corners move by 1.
-    std::vector<Vec3> FindWaysFromEdges(std::span<const Vec3> positions) const {
-        constexpr float squareRootOf2 = 1.41421356f, opposite = 1e-3f;
-        std::vector<Vec3> normals(haveHoles.size());
+    // Of the outlines, by the numbers of their regions.
+    std::vector<Vec3> FindMiddles(std::span<const Vec3> positions) const {
+        std::vector<Vec3> middles(haveBays.size());
+        std::vector<float> counts(haveBays.size());
+        for (size_t i = 0; i < positions.size(); i++) {
+            if (isOnOutline[i]) {
+                middles[regionOf[i]] += positions[i];
+                counts[regionOf[i]]++;
+            }
+        }
+        for (size_t i = 0; i < middles.size(); i++) {
+            middles[i] *= 1 / std::max(counts[i], 1.0f);
+        }
+        return middles;
+    }
+
+    // From each edge of the outlines into its region.
+    std::vector<Vec3> FindInward(std::span<const Vec3> positions) const {
+        std::vector<Vec3> normals(haveBays.size());
         for (const ObjectFace& face : regions.faces) {
             const Vec3 corner = positions[face.n0];
             normals[face.tag] += Cross(positions[face.n1] - corner, positions[face.n2] - corner);
         }
-        std::vector<Vec3> ways(positions.size());
+        std::vector<Vec3> inward;
         for (const auto& [a, b, face] : outlines) {
-            const int region = regions.faces[face].tag;
-            if (HasHoles(region)) {
-                Vec3 inward = Cross(normals[region], positions[b] - positions[a]);
-                Vec3Normalize(inward);
-                ways[a] += inward;
-                ways[b] += inward;
+            Vec3Normalize(inward.emplace_back(
+                Cross(normals[regions.faces[face].tag], positions[b] - positions[a])));
+        }
+        return inward;
+    }
+
+    // Beside holes and bays the middle would be the wrong way. Each edge moves as far as those of a
+    // square do whose corners move by 1.
+    std::vector<Vec3> FindWaysFromEdges(std::span<const Vec3> positions) const {
+        constexpr float squareRootOf2 = 1.41421356f, opposite = 1e-3f;
+        const std::vector<Vec3> inward = FindInward(positions);
+        std::vector<Vec3> ways(positions.size());
+        for (size_t i = 0; i < outlines.size(); i++) {
+            const auto [a, b, face] = outlines[i];
+            if (HasBaysOrHoles(regions.faces[face].tag)) {
+                ways[a] += inward[i];
+                ways[b] += inward[i];
             }
         }
         for (Vec3& way : ways) {
@@ -224,8 +233,7 @@ private:
     const Object3D& regions;
     const std::vector<OutlineEdge>& outlines;
     std::vector<int> regionOf;
-    std::vector<char> haveHoles;
-    std::vector<char> isOnOutline;
+    std::vector<char> isOnOutline, haveBays;
 };
 
 // Whether a face is still there when its corners have moved. Slivers don't count.
@@ -241,7 +249,7 @@ bool OutlastsStep(const std::array<Vec3, 3>& corners, const std::array<Vec3, 3>&
 }
 
 // The size for each region, halved until its shortest edge has at least twice that length. Around
-// holes there are short edges that grow: there it is halved until all faces outlast it.
+// holes and bays there are short edges that grow: there it is halved until all faces outlast it.
 std::vector<float> FindSteps(const Object3D& regions, const OutlineWays& outlineWays,
                              std::span<const Vec3> ways, float size) {
     constexpr float smallestPart = 1e-6f;
@@ -250,7 +258,7 @@ std::vector<float> FindSteps(const Object3D& regions, const OutlineWays& outline
         const std::array<Vec3, 3> corners = FaceCorners(regions, face);
         const auto& [p0, p1, p2] = corners;
         float& step = steps[face.tag];
-        if (outlineWays.HasHoles(face.tag)) {
+        if (outlineWays.HasBaysOrHoles(face.tag)) {
             while (step > smallestPart * size &&
                    !OutlastsStep(corners, {ways[face.n0], ways[face.n1], ways[face.n2]}, step)) {
                 step *= 0.5f;

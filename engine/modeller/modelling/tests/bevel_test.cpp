@@ -95,6 +95,53 @@ TEST(Bevel, HolesWiden) {
     }
 }
 
+// A plate like a U. The middle of its outline lies in the bay.
+TEST(Bevel, BaysWiden) {
+    const auto isThere = [](int i, int j) {
+        return i >= 0 && i < 3 && j >= 0 && j < 3 && !(i == 1 && j > 0);
+    };
+    const auto corner = [](int i, int j, int side) { return 8 * i + 2 * j + side; };
+    std::vector<Vec3> positions;
+    for (int i = 0; i < 32; i++) {
+        positions.push_back({2.0f * static_cast<float>(i / 8) - 3, i % 2 == 0 ? 1.0f : -1.0f,
+                             2.0f * static_cast<float>(i / 2 % 4) - 3});
+    }
+    std::vector<std::array<int, 3>> faces;
+    const auto addQuad = [&](int a, int b, int c, int d) {
+        faces.push_back({a, b, c});
+        faces.push_back({a, c, d});
+    };
+    for (int i = 0; i < 3; i++) {
+        for (int j = 0; j < 3; j++) {
+            if (!isThere(i, j)) {
+                continue;
+            }
+            const std::array<std::pair<int, int>, 4> round = {
+                std::pair(i, j), {i + 1, j}, {i + 1, j + 1}, {i, j + 1}};
+            const auto at = [&](int k, int side) {
+                return corner(round[k % 4].first, round[k % 4].second, side);
+            };
+            addQuad(at(0, 0), at(1, 0), at(2, 0), at(3, 0));
+            addQuad(at(3, 1), at(2, 1), at(1, 1), at(0, 1));
+            const std::array<bool, 4> hasNext = {isThere(i, j - 1), isThere(i + 1, j),
+                                                 isThere(i, j + 1), isThere(i - 1, j)};
+            for (int k = 0; k < 4; k++) {
+                if (!hasNext[k]) {
+                    addQuad(at(k + 1, 0), at(k, 0), at(k, 1), at(k + 1, 1));
+                }
+            }
+        }
+    }
+    Object3D plate = MakeMesh(positions, faces);
+    ComputeVertexNormals(plate);
+    ASSERT_TRUE(IsClosed(plate));
+    const auto result = Bevel(plate, 0.4f);
+    EXPECT_TRUE(IsClosed(*result));
+    for (const ObjectVertex& vertex : result->vertices) {
+        EXPECT_FALSE(std::fabs(vertex.x) < 0.999f && vertex.z > -0.999f);
+    }
+}
+
 // The strips between the sides go on with the texture of one of them.
 TEST(Bevel, KeepsTheMap) {
     Object3D box;
