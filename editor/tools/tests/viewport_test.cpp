@@ -368,10 +368,13 @@ TEST_F(ViewportTest, WhatGamesDeleteFreesItsBuffers) {
     CurrentSession(program).game->gameRunActive = false;
 }
 
-// Also in a large scan, far from its middle.
+// Also in a large scan, far from its middle, wherever they fall between the pixels.
 TEST_F(ViewportTest, PointsOfCloudsAreSeenNearAndFar) {
     StartEmpty();
-    const Vec3 points[] = {{0, -1, 496}, {0, 0, -300}};
+    std::vector<Vec3> points = {{0, -1, 496}};
+    for (int i = -3; i <= 3; i++) {
+        points.push_back({40.3f * static_cast<float>(i), 20.7f * static_cast<float>(i), -300});
+    }
     auto cloud = std::make_unique<Object3D>();
     for (const Vec3& point : points) {
         SetPosition(cloud->vertices.emplace_back(), point);
