@@ -1,9 +1,11 @@
 #include "engine/physics/broad_phase.h"
 
 #include <algorithm>
+#include <array>
 #include <cassert>
 #include <numeric>
 
+#include "engine/mesh/packed_mesh.h"
 #include "engine/physics/props.h"
 #include "engine/physics/world_props.h"
 
@@ -98,20 +100,27 @@ void FindPairCandidates(PhysicsWorld& world) {
     for (auto& candidates : world.pairCandidates) {
         candidates.clear();
     }
-    for (size_t i = 0; i < reaches.size(); i++) {
-        const Reach& reach = reaches[i];
-        for (size_t j = i + 1; j < reaches.size() && reaches[j].min.*axis < reach.max.*axis; j++) {
-            if (Overlap(reach, reaches[j])) {
-                world.pairCandidates[reach.prop].push_back({reaches[j].prop, false});
-                world.pairCandidates[reaches[j].prop].push_back({reach.prop, false});
+    constexpr int reachesInRange = 128; // enough to outweigh the hand-over to another thread
+    const auto overlaps = CollectInOrder<std::array<int, 2>>(
+        count, reachesInRange, [&](int begin, int end, auto& found) {
+            for (int i = begin; i < end; i++) {
+                const Reach& reach = reaches[i];
+                for (int j = i + 1; j < count && reaches[j].min.*axis < reach.max.*axis; j++) {
+                    if (Overlap(reach, reaches[j])) {
+                        found.push_back({reach.prop, reaches[j].prop});
+                    }
+                }
             }
+        });
+    for (const auto& [a, b] : overlaps) {
+        world.pairCandidates[a].push_back({b, false});
+        world.pairCandidates[b].push_back({a, false});
+    }
+    ParallelFor(count, reachesInRange, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            std::ranges::sort(world.pairCandidates[i], {},
+                              [&](const PairCandidate& candidate) { return rank[candidate.prop]; });
         }
-    }
-    for (auto& candidates : world.pairCandidates) {
-        std::sort(candidates.begin(), candidates.end(),
-                  [&](const PairCandidate& a, const PairCandidate& b) {
-                      return rank[a.prop] < rank[b.prop];
-                  });
-    }
+    });
     MarkLinkedPairs(world);
 }

@@ -195,7 +195,7 @@ void Record(PhysicsWorld& world, const ContactPoint& contact, int prop, int othe
         return;
     }
     const bool withProp = contact.kind == ContactKind::Prop;
-    PhysicsContact record;
+    PhysicsContact& record = world.contacts.emplace_back(); // in place: it would be copied slowly
     record.kind = withProp                             ? PhysicsContact::Kind::Prop
                   : contact.kind == ContactKind::Plane ? PhysicsContact::Kind::Plane
                                                        : PhysicsContact::Kind::StaticMesh;
@@ -207,7 +207,6 @@ void Record(PhysicsWorld& world, const ContactPoint& contact, int prop, int othe
     record.prop = prop;
     record.other = other;
     record.normalSpeed = normalSpeed;
-    world.contacts.push_back(record);
 }
 
 // What the contact means for the prop beside the push.
@@ -255,37 +254,33 @@ void NoteForBoth(PhysicsWorld& world, const FoundContact& found, float normalSpe
 
 // ---- Pushes of the last sub-step
 
-auto PairOf(const ContactPush& push) {
-    return std::tie(push.kind, push.prop, push.other);
-}
-
-bool ComesBefore(const ContactPush& a, const ContactPush& b) {
-    return PairOf(a) < PairOf(b);
-}
-
-// Between the bodies of the contact, still without a force.
-ContactPush EmptyPush(const FoundContact& found) {
-    const ContactPoint& point = found.point;
-    if (point.kind == ContactKind::Prop && point.other < found.prop) {
-        return {point.kind, point.other, found.prop};
-    }
-    return {point.kind, found.prop, point.other};
-}
-
 // The contacts of two bodies, or of a body with one obstacle.
 struct PairContacts {
-    ContactPush pair;
+    ContactKind kind = ContactKind::Prop;
+    int prop = 0, other = 0; // as in ContactPush
     int begin = 0, end = 0;
 };
+
+template <typename Pair>
+auto PairOf(const Pair& pair) {
+    return std::tie(pair.kind, pair.prop, pair.other);
+}
+
+constexpr auto ComesBefore = [](const auto& a, const auto& b) { return PairOf(a) < PairOf(b); };
 
 void FindPairs(const std::vector<FoundContact>& found, std::vector<PairContacts>& pairs) {
     pairs.clear();
     for (int i = 0; i < static_cast<int>(found.size()); i++) {
-        const ContactPush pair = EmptyPush(found[i]);
-        if (pairs.empty() || PairOf(pairs.back().pair) != PairOf(pair)) {
-            pairs.push_back({pair, i});
+        const ContactPoint& point = found[i].point;
+        PairContacts pair = {point.kind, found[i].prop, point.other, i, i + 1};
+        if (point.kind == ContactKind::Prop && pair.other < pair.prop) {
+            std::swap(pair.prop, pair.other);
         }
-        pairs.back().end = i + 1;
+        if (!pairs.empty() && PairOf(pairs.back()) == PairOf(pair)) {
+            pairs.back().end = i + 1;
+        } else {
+            pairs.push_back(pair);
+        }
     }
 }
 
@@ -352,7 +347,7 @@ void PrepareContacts(PhysicsWorld& world, const std::vector<FoundContact>& found
     ForRanges(world, pairs.size(), 128, [&](int begin, int end) {
         for (const PairContacts& pair : std::span(pairs).subspan(begin, end - begin)) {
             const auto [first, last] = std::equal_range(
-                world.contactPushes.begin(), world.contactPushes.end(), pair.pair, ComesBefore);
+                world.contactPushes.begin(), world.contactPushes.end(), pair, ComesBefore);
             for (int i = pair.begin; i < pair.end; i++) {
                 const Contact* const before = i > pair.begin ? &contacts[i - 1] : nullptr;
                 PrepareContact(world, found[i], before, contacts[i]);
@@ -367,12 +362,10 @@ void PrepareContacts(PhysicsWorld& world, const std::vector<FoundContact>& found
 
 void KeepPushes(PhysicsWorld& world, const std::vector<FoundContact>& found,
                 const std::vector<Contact>& contacts, std::vector<PairContacts>& pairs) {
-    std::stable_sort(pairs.begin(), pairs.end(), [](const PairContacts& a, const PairContacts& b) {
-        return ComesBefore(a.pair, b.pair);
-    });
+    std::stable_sort(pairs.begin(), pairs.end(), ComesBefore);
     // The contacts of two bodies stood together.
     assert(std::ranges::adjacent_find(pairs, [](const PairContacts& a, const PairContacts& b) {
-               return PairOf(a.pair) == PairOf(b.pair);
+               return PairOf(a) == PairOf(b);
            }) == pairs.end());
     world.contactPushes.clear();
     for (const PairContacts& pair : pairs) {
@@ -390,7 +383,8 @@ void KeepPushes(PhysicsWorld& world, const std::vector<FoundContact>& found,
                                            ? contacts[i].leavingSpeed
                                            : contacts[i].partingSpeed;
             if (partingSpeed > 0 || !(push == Vec3{})) {
-                ContactPush& kept = world.contactPushes.emplace_back(pair.pair);
+                ContactPush& kept = world.contactPushes.emplace_back();
+                std::tie(kept.kind, kept.prop, kept.other) = PairOf(pair);
                 kept.point = found[i].point.point - PlaceOf(*world.props[kept.prop]);
                 kept.force = push * ((kept.prop == found[i].prop ? 1 : -1) / world.subStepTime);
                 kept.partingSpeed = partingSpeed;
@@ -418,7 +412,7 @@ bool IsInWorld(const PhysicsWorld& world, const SolverChain& chain) {
 }
 
 Islands FindIslands(const PhysicsWorld& world, const std::vector<Contact>& contacts,
-                    std::span<SolverChain> chains) {
+                    const std::vector<PairContacts>& pairs, std::span<SolverChain> chains) {
     std::vector<int> parents(world.props.size());
     std::iota(parents.begin(), parents.end(), 0);
     const auto root = [&](int prop) {
@@ -427,8 +421,8 @@ Islands FindIslands(const PhysicsWorld& world, const std::vector<Contact>& conta
         }
         return prop;
     };
-    for (const Contact& contact : contacts) {
-        if (contact.b >= 0) {
+    for (const PairContacts& pair : pairs) {
+        if (const Contact& contact = contacts[pair.begin]; contact.b >= 0) {
             parents[root(contact.b)] = root(contact.a);
         }
     }
@@ -641,7 +635,7 @@ void AnswerContacts(PhysicsWorld& world, const std::vector<FoundContact>& found,
     }
     FindPairs(found, pairs);
     PrepareContacts(world, found, pairs, contacts);
-    const Islands islands = FindIslands(world, contacts, chains);
+    const Islands islands = FindIslands(world, contacts, pairs, chains);
     // Enough contacts in a range to outweigh the hand-over to another thread.
     const size_t islandsInRange = 1 + 64 * islands.list.size() / (contacts.size() + 1);
     ForRanges(world, islands.list.size(), static_cast<int>(islandsInRange),

@@ -113,7 +113,7 @@ public:
     }
 
     // Waking a thread costs as much as many small ranges. So the caller wakes one, and each that
-    // finds work wakes the next: an empty loop takes 20 microseconds instead of 140.
+    // finds work wakes two more: an empty loop takes 20 microseconds instead of 140.
     void Run(ParallelLoop& loop) {
         loop.values = ValuesOfThisThread();
         {
@@ -142,6 +142,7 @@ private:
             if (ParallelLoop* loop = FindLoop()) {
                 loop->helpers++;
                 lock.unlock();
+                wake.notify_one();
                 wake.notify_one();
                 SetValuesOfThisThread(loop->values);
                 RunRanges(*loop);
