@@ -5,6 +5,7 @@
 #include <cassert>
 #include <cmath>
 #include <cstdint>
+#include <limits>
 #include <numeric>
 #include <span>
 #include <unordered_map>
@@ -144,31 +145,49 @@ public:
           outlines(outlines),
           regionOf(FindRegionsOfVertices(regions)),
           isOnOutline(regions.vertices.size()),
-          haveBays(regions.faces.back().tag + 1) {
+          followEdges(regions.faces.back().tag + 1),
+          longestSteps(followEdges.size(), std::numeric_limits<float>::max()) {
         for (const OutlineEdge& edge : outlines) {
             isOnOutline[edge.a] = isOnOutline[edge.b] = 1;
         }
-        constexpr float rounding = 1e-3f;
+        constexpr float rounding = 1e-3f, straight = 1 - 1e-5f;
         const PackedArray<Vec3> positions = PackPositions(regions);
         const std::vector<Vec3> middles = FindMiddles(positions), inward = FindInward(positions);
+        std::vector<Vec3> inwardAt(positions.size()); // from one edge at each vertex
+        std::vector<char> haveBays(followEdges.size());
         for (size_t i = 0; i < outlines.size(); i++) {
-            const int region = regions.faces[outlines[i].face].tag;
-            Vec3 toMiddle = middles[region] - positions[outlines[i].a];
-            Vec3Normalize(toMiddle);
-            haveBays[region] |= Vec3Dot(inward[i], toMiddle) < -rounding ? 1 : 0;
+            const auto [a, b, face] = outlines[i];
+            const int region = regions.faces[face].tag;
+            const Vec3 toMiddle = middles[region] - positions[a];
+            const float distance = Vec3Dot(inward[i], toMiddle);
+            longestSteps[region] = std::min(longestSteps[region], distance);
+            haveBays[region] |= distance < -rounding * Vec3Length(toMiddle) ? 1 : 0;
+            for (const int end : {a, b}) {
+                followEdges[region] |= Vec3Dot(inwardAt[end], inward[i]) > straight ? 1 : 0;
+                inwardAt[end] = inward[i];
+            }
+        }
+        for (size_t i = 0; i < followEdges.size(); i++) {
+            if (haveBays[i] != 0) {
+                followEdges[i] = 1;
+                longestSteps[i] = std::numeric_limits<float>::max();
+            }
         }
     }
 
     int RegionOf(int vertex) const { return regionOf[vertex]; }
-    // Some edge of its outline looks away from the middle.
-    bool HasBaysOrHoles(int region) const { return haveBays[region] != 0; }
+    // Some edge of its outline looks away from the middle, as beside holes and bays, or is divided:
+    // its inner vertices are nearer to the middle and would come further in than its ends.
+    bool FollowsEdges(int region) const { return followEdges[region] != 0; }
+    // With longer ones opposite edges would meet.
+    float LongestStep(int region) const { return longestSteps[region]; }
 
     std::vector<Vec3> Find(std::span<const Vec3> positions) const {
         std::vector<Vec3> ways = FindWaysFromEdges(positions);
         const std::vector<Vec3> middles = FindMiddles(positions);
         for (size_t i = 0; i < positions.size(); i++) {
             const int region = regionOf[i];
-            if (isOnOutline[i] && !HasBaysOrHoles(region)) {
+            if (isOnOutline[i] && !FollowsEdges(region)) {
                 Vec3 outward = positions[i] - middles[region];
                 Vec3Normalize(outward);
                 ways[i] = -outward;
@@ -180,8 +199,8 @@ public:
 private:
     // Of the outlines, by the numbers of their regions.
     std::vector<Vec3> FindMiddles(std::span<const Vec3> positions) const {
-        std::vector<Vec3> middles(haveBays.size());
-        std::vector<float> counts(haveBays.size());
+        std::vector<Vec3> middles(followEdges.size());
+        std::vector<float> counts(followEdges.size());
         for (size_t i = 0; i < positions.size(); i++) {
             if (isOnOutline[i]) {
                 middles[regionOf[i]] += positions[i];
@@ -196,7 +215,7 @@ private:
 
     // From each edge of the outlines into its region.
     std::vector<Vec3> FindInward(std::span<const Vec3> positions) const {
-        std::vector<Vec3> normals(haveBays.size());
+        std::vector<Vec3> normals(followEdges.size());
         for (const ObjectFace& face : regions.faces) {
             const Vec3 corner = positions[face.n0];
             normals[face.tag] += Cross(positions[face.n1] - corner, positions[face.n2] - corner);
@@ -209,15 +228,14 @@ private:
         return inward;
     }
 
-    // Beside holes and bays the middle would be the wrong way. Each edge moves as far as those of a
-    // square do whose corners move by 1.
+    // Each edge moves as far as those of a square do whose corners move by 1.
     std::vector<Vec3> FindWaysFromEdges(std::span<const Vec3> positions) const {
         constexpr float squareRootOf2 = 1.41421356f, opposite = 1e-3f;
         const std::vector<Vec3> inward = FindInward(positions);
         std::vector<Vec3> ways(positions.size());
         for (size_t i = 0; i < outlines.size(); i++) {
             const auto [a, b, face] = outlines[i];
-            if (HasBaysOrHoles(regions.faces[face].tag)) {
+            if (FollowsEdges(regions.faces[face].tag)) {
                 ways[a] += inward[i];
                 ways[b] += inward[i];
             }
@@ -233,7 +251,8 @@ private:
     const Object3D& regions;
     const std::vector<OutlineEdge>& outlines;
     std::vector<int> regionOf;
-    std::vector<char> isOnOutline, haveBays;
+    std::vector<char> isOnOutline, followEdges;
+    std::vector<float> longestSteps;
 };
 
 // Whether a face is still there when its corners have moved. Slivers don't count.
@@ -248,8 +267,8 @@ bool OutlastsStep(const std::array<Vec3, 3>& corners, const std::array<Vec3, 3>&
            Vec3Dot(before, after) > leastPart * area;
 }
 
-// The size for each region, halved until its shortest edge has at least twice that length. Around
-// holes and bays there are short edges that grow: there it is halved until all faces outlast it.
+// The size for each region, halved until its shortest edge has at least twice that length. Where
+// edges are followed, short ones may grow: there it is halved until all faces outlast it.
 std::vector<float> FindSteps(const Object3D& regions, const OutlineWays& outlineWays,
                              std::span<const Vec3> ways, float size) {
     constexpr float smallestPart = 1e-6f;
@@ -258,9 +277,10 @@ std::vector<float> FindSteps(const Object3D& regions, const OutlineWays& outline
         const std::array<Vec3, 3> corners = FaceCorners(regions, face);
         const auto& [p0, p1, p2] = corners;
         float& step = steps[face.tag];
-        if (outlineWays.HasBaysOrHoles(face.tag)) {
+        if (outlineWays.FollowsEdges(face.tag)) {
             while (step > smallestPart * size &&
-                   !OutlastsStep(corners, {ways[face.n0], ways[face.n1], ways[face.n2]}, step)) {
+                   (step > outlineWays.LongestStep(face.tag) ||
+                    !OutlastsStep(corners, {ways[face.n0], ways[face.n1], ways[face.n2]}, step))) {
                 step *= 0.5f;
             }
             continue;

@@ -6,6 +6,7 @@
 
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/subdivision.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/shapes/primitives.h"
 #include "engine/shapes/spheres.h"
@@ -139,6 +140,20 @@ TEST(Bevel, BaysWiden) {
     EXPECT_TRUE(IsClosed(*result));
     for (const ObjectVertex& vertex : result->vertices) {
         EXPECT_FALSE(std::fabs(vertex.x) < 0.999f && vertex.z > -0.999f);
+    }
+}
+
+// The sides of a box stay upright, however they are divided.
+TEST(Bevel, DividedEdgesStayStraight) {
+    Object3D box;
+    CreateBoxMesh(box, 2, 6, 2);
+    const auto result = Bevel(*Tesselate(*Tesselate(box)), 0.4f);
+    EXPECT_TRUE(IsClosed(*result));
+    const float half = 1 - 0.4f * std::sqrt(0.5f), inner = 0.5f;
+    for (const ObjectVertex& vertex : result->vertices) {
+        if (vertex.z == 1 && std::fabs(vertex.x) > inner) {
+            EXPECT_NEAR(std::fabs(vertex.x), half, 1e-4f) << vertex.y;
+        }
     }
 }
 
