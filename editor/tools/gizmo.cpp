@@ -14,6 +14,7 @@
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/objects/transforming.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -44,6 +45,7 @@ struct GizmoDrag {
     int gesture = 0;
     float way = 0; // steps since the press
     float appliedSteps = 0;
+    Vec3 start; // where the current object was
 };
 
 Vec2 PointerOf(const EditorInput& input) {
@@ -258,7 +260,7 @@ void ApplyGizmo(EditorProgram& program) {
     }
     const Gizmo* gizmo = drag.gizmo != nullptr ? drag.gizmo : GizmoOfKeys(program);
     editor.modes.gizmoDragActive = gizmo != nullptr;
-    ViewOf(program).placesDragged = false;
+    ViewOf(program).dragStart.reset();
     if (gizmo == nullptr) {
         return;
     }
@@ -267,7 +269,11 @@ void ApplyGizmo(EditorProgram& program) {
         drag.gizmo != nullptr ? drag.grip : GripUnderCursor(program, gizmo->kind);
     if (drag.gizmo == nullptr && grip && input.pressed[leftButton]) {
         if (const int gesture = BeginGesture(program, CommandId::QuickTransformStep)) {
-            drag = {gizmo, *grip, PointerOf(input), SpeedFactor(CurrentScene(program)), gesture};
+            const SceneRecord& scene = CurrentScene(program);
+            drag = {gizmo, *grip, PointerOf(input), SpeedFactor(scene), gesture};
+            if (const std::optional<ObjectRef> object = CurrentObject(scene)) {
+                drag.start = StandingPosition(ObjectOf(scene, *object));
+            }
         }
     }
     DrawGizmo(program, gizmo->kind, grip, drag.gizmo != nullptr);
@@ -277,7 +283,8 @@ void ApplyGizmo(EditorProgram& program) {
             EndDrag(program, drag);
         }
     }
-    ViewOf(program).placesDragged =
-        drag.gizmo != nullptr && drag.gizmo->kind == StepKind::Move &&
-        !InAnyMode(program, Mode::Vertices | Mode::Rendered | Mode::Lights | Mode::Vegetals);
+    if (drag.gizmo != nullptr && drag.gizmo->kind == StepKind::Move &&
+        !InAnyMode(program, Mode::Vertices | Mode::Rendered | Mode::Lights | Mode::Vegetals)) {
+        ViewOf(program).dragStart = drag.start;
+    }
 }

@@ -294,7 +294,7 @@ void SyncSceneObjectsAfterEdit(EditorProgram& program) {
         ForgetGoneObjects(CurrentScene(program), buffers);
         return; // its scripts say what is brought up to date
     }
-    if (ViewOf(program).placesDragged) {
+    if (ViewOf(program).dragStart) {
         return; // rooms, boxes and lights follow at the drag's end, with its undo step
     }
     SceneRecord& scene = CurrentScene(program);

@@ -267,8 +267,9 @@ void DrawSelectionBoxCorners(EditorProgram& program, const Object3D& object) {
     }
     const Vec3 position = StandingPosition(object);
     const auto [low, high] = IsGameShown(program) ? StandingBox(object) : CalculatedBoxOf(object);
+    const Vec3 placeOfBox = ViewOf(program).dragStart.value_or(position);
     ResetWorldMatrix(program.device);
-    DrawSceneLines(program, Outlined(CornerTicks(position, low - position, high - position)));
+    DrawSceneLines(program, Outlined(CornerTicks(position, low - placeOfBox, high - placeOfBox)));
 }
 
 void DrawVegetationBoxCorners(EditorProgram& program, const VegetationObject& plant) {

@@ -26,7 +26,8 @@ struct ViewportState : BonePreview {
 
     // Set by tools.
     bool infoTextRequest = false;       // the next draw shows the label of the current object
-    bool placesDragged = false;         // objects only change their places until a drag ends
+    std::optional<Vec3> dragStart;      // of the current object; until a drag ends, objects only
+                                        // change their places, and their boxes stay there
     bool toolDragActive = false;        // a tool or the camera is dragged: nothing is hovered
     std::vector<int> facePickList;      // vertices of the current object; ~v: of the second one
     std::optional<int> faceHoverVertex; // the same

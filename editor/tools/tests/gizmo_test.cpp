@@ -43,6 +43,19 @@ TEST_F(GizmoTest, ASlowDragMovesAsFarAsAQuickOne) {
     EXPECT_TRUE(UndoStepIds(program).empty()) << "beside the handles";
 }
 
+// The camera goes along, too.
+TEST_F(GizmoTest, TheCornersOfTheBoxGoAlongWithADrag) {
+    const int before = MiddleOfYellow();
+    Hold({'T'});
+    PointAt({1, 0, 0});
+    Button(leftButton, true);
+    program.input.mouseX += static_cast<int>(20 * Rightwards());
+    Frame();
+    Frame();
+    EXPECT_NEAR(Mesh(left).x, 0.6f, 1e-4f);
+    EXPECT_NEAR(MiddleOfYellow(), before, 2);
+}
+
 TEST_F(GizmoTest, EachDragOfVerticesIsAStep) {
     Scene().vertexSelectMode = true;
     for (ObjectVertex& vertex : Mesh(left).vertices) {

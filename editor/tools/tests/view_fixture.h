@@ -78,6 +78,24 @@ protected:
         program.input.mouseY = static_cast<int>(seen.y);
     }
 
+    std::array<int, 3> Pixel(int x, int y) {
+        const uint8_t* pixel = &picture.pixels[4 * (y * picture.width + x)];
+        return {pixel[0], pixel[1], pixel[2]};
+    }
+    // The mean column of what is yellow, as the corners of the selection's box are; -1: nothing is.
+    int MiddleOfYellow() {
+        int count = 0, sum = 0;
+        for (int y = 0; y < picture.height; y++) {
+            for (int column = 0; column < picture.width; column++) {
+                const auto [red, green, blue] = Pixel(column, y);
+                const bool isYellow = red > 150 && green > 150 && blue < 50;
+                count += isYellow;
+                sum += isYellow ? column : 0;
+            }
+        }
+        return count > 0 ? sum / count : -1;
+    }
+
     ImageBuffer picture;
 };
 

@@ -22,10 +22,6 @@ protected:
         const ScreenPoint seen = FindScreenPoint(program.device, point, {});
         return Pixel(static_cast<int>(seen.x), static_cast<int>(seen.y));
     }
-    std::array<int, 3> Pixel(int x, int y) {
-        const uint8_t* pixel = &picture.pixels[4 * (y * picture.width + x)];
-        return {pixel[0], pixel[1], pixel[2]};
-    }
 };
 
 } // namespace
@@ -340,17 +336,7 @@ TEST_F(ViewportTest, TheSelectionsBoxFollowsWhatAGameMoves) {
     for (const float x : {-2.0f, 2.0f}) {
         Mat4Translate(moved.placementMatrix = {}, x, 0, 0);
         Frame();
-        int count = 0, sum = 0;
-        for (int y = 0; y < picture.height; y++) {
-            for (int column = 0; column < picture.width; column++) {
-                const auto [red, green, blue] = Pixel(column, y);
-                const bool isYellow = red > 150 && green > 150 && blue < 50;
-                count += isYellow;
-                sum += isYellow ? column : 0;
-            }
-        }
-        ASSERT_GT(count, 0);
-        EXPECT_NEAR(sum / count, FindScreenPoint(program.device, {x, 0, 0}, {}).x, 5);
+        EXPECT_NEAR(MiddleOfYellow(), FindScreenPoint(program.device, {x, 0, 0}, {}).x, 5);
     }
     CurrentSession(program).game->gameRunActive = false;
 }
