@@ -324,6 +324,8 @@ void BrushObject(MousePass& pass, ObjectRef object, SculptBrushState& brush) {
     DrawFootprint(program, placement, brush, touch, footprint);
     if (pass.mouse.buttonHeld && !footprint.nodes.empty()) {
         Sculpt(pass, stroke, object, touch, footprint, brush);
+    } else if (IsPress(pass) && footprint.nodes.empty()) {
+        ShowStatusText(program, noVerticesInReach);
     }
 }
 

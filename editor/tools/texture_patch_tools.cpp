@@ -256,12 +256,15 @@ void PressStamp(EditorProgram& program, TexturePatchTools& tools, const Picked& 
 // ---- Clicks
 
 void Inflate(EditorProgram& program, const Vec3& point, float radius, float amount) {
-    RunEdit(program, CommandId::CreateFaces, [=](Edit& edit) {
+    const auto inflate = [=](Edit& edit) {
+        bool isMoved = false;
         const auto push = [&](Object3D& mesh) {
-            PushVerticesAlongNormals(mesh, BeginPushStroke(mesh), point, radius, amount);
+            isMoved = PushVerticesAlongNormals(mesh, BeginPushStroke(mesh), point, radius, amount);
         };
-        return ChangeMeshes(edit, CurrentTarget(edit.scene), push, "INFLATE");
-    });
+        Outcome outcome = ChangeMeshes(edit, CurrentTarget(edit.scene), push, "INFLATE");
+        return isMoved || !IsDone(outcome) ? outcome : Refused(noVerticesInReach);
+    };
+    RunEdit(program, CommandId::CreateFaces, inflate, {.refusalAsTip = true});
 }
 
 } // namespace

@@ -47,6 +47,15 @@ TEST_F(SculptingToolTest, AStrokeEndsBesideTheObjectToo) {
     EXPECT_EQ(UndoStepIds(program).size(), 2u);
 }
 
+TEST_F(SculptingToolTest, InTheMiddleOfALargeFaceItSaysWhyNothingMoves) {
+    auto box = std::make_unique<Object3D>();
+    CreateBoxMesh(*box, 2, 2, 2);
+    ReplaceMesh(Scene(), left, std::move(box));
+    Click({0, 0, 0});
+    EXPECT_TRUE(UndoStepIds(program).empty());
+    EXPECT_NE(program.statusTip.statusTipText, "");
+}
+
 TEST_F(SculptingToolTest, ACommandEndsAStrokeUntilTheNextPress) {
     constexpr int moveStep = 1;
     const std::vector<uint8_t> before = SavedBytes();

@@ -19,11 +19,11 @@ PushStroke BeginPushStroke(const Object3D& object) {
     return stroke;
 }
 
-void PushVerticesAlongNormals(Object3D& object, const PushStroke& stroke, const Vec3& centre,
+bool PushVerticesAlongNormals(Object3D& object, const PushStroke& stroke, const Vec3& centre,
                               float radius, float strength) {
     const SharedPlaces& places = stroke.places;
     if (places.placeOf.size() != object.vertices.size()) {
-        return;
+        return false;
     }
     TransformObjectVertices(object);
     const auto moveAll = [&](int place, const Vec3& way) {
@@ -31,11 +31,13 @@ void PushVerticesAlongNormals(Object3D& object, const PushStroke& stroke, const 
             SetPosition(object.vertices[vertex], Position(object.vertices[vertex]) + way);
         }
     };
+    bool isAnyNear = false;
     for (int i = 0; i < VertexCount(object); i++) {
         const float distance = Vec3Length(object.vertices[i].calcPosition - centre);
         if (!(distance < radius)) {
             continue;
         }
+        isAnyNear = true;
         const Vec3 way = object.vertices[i].normal * ((1 - distance / radius) * strength);
         const int place = places.placeOf[i];
         moveAll(place, way);
@@ -46,4 +48,5 @@ void PushVerticesAlongNormals(Object3D& object, const PushStroke& stroke, const 
         }
     }
     object.changed = true;
+    return isAnyNear;
 }

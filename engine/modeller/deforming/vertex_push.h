@@ -16,6 +16,6 @@ PushStroke BeginPushStroke(const Object3D& object);
 
 // Moves the vertices nearer to the centre (in the world) than the radius along their normals, by
 // the strength in the middle and less towards the rim. Where several vertices meet, each of them
-// moves all.
-void PushVerticesAlongNormals(Object3D& object, const PushStroke& stroke, const Vec3& centre,
+// moves all. False: there are none.
+bool PushVerticesAlongNormals(Object3D& object, const PushStroke& stroke, const Vec3& centre,
                               float radius, float strength);
