@@ -141,9 +141,7 @@ struct Shading {
 
 Shading ShadingOf(const SceneRecord& scene, ObjectRef object, bool isMarked) {
     const Object3D& mesh = ObjectOf(scene, object);
-    const bool isInsideOut =
-        !object.added && !IsNavigationMesh(mesh) &&
-        (IsStoredInsideOut(scene, object) || scene.worldStates[object.index].boneList != nullptr);
+    const bool isInsideOut = IsStoredInsideOut(scene, object) && !IsNavigationMesh(mesh);
     Shading shading = {TowardsLight(scene, mesh) * (isInsideOut ? -1.0f : 1.0f)};
     if (IsNavigationMesh(mesh)) {
         shading.alpha = 0.5f;

@@ -53,6 +53,9 @@ TEST_F(ViewportTest, SurfacesFollowEditsAndMarks) {
     Scene().lightDirection = {0, 0, -1};
     Frame();
     EXPECT_EQ(ColourAt(onRight), (std::array{255, 255, 255}));
+    Scene().worldStates[right.index].boneList = std::make_unique<Skeleton>(); // poses nothing yet
+    Frame();
+    EXPECT_EQ(ColourAt(onRight), (std::array{255, 255, 255}));
     Mesh(right).ry = 180; // the same shape, but another side is lit
     Frame();
     EXPECT_GE(ColourAt(onRight)[0], 254);
