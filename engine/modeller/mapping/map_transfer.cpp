@@ -271,13 +271,13 @@ void TransferLooks(const Object3D& source, Object3D& mesh, JobControl* control) 
 }
 
 std::unique_ptr<Object3D> ProjectMaps(const Object3D& source, const Object3D& mesh,
-                                      JobControl* control) {
+                                      ProjectedLook look, JobControl* control) {
     const Transfer transfer = MakeTransfer(source);
     std::unique_ptr<Object3D> mapped = DuplicateObject3D(mesh);
     CopyVertexMapsToFaces(*mapped);
     if (transfer.reach > 0 && !source.faces.empty()) {
         ContinueMaps(transfer, *mapped, ProjectFaces(transfer, *mapped, control), control);
-        for (size_t i = 0; i < mesh.faces.size(); i++) {
+        for (size_t i = 0; i < mesh.faces.size() && look == ProjectedLook::MapOnly; i++) {
             TakeTextures(mapped->faces[i], mesh.faces[i]);
         }
     }

@@ -18,7 +18,7 @@ std::unique_ptr<Object3D> TransferMaps(const Object3D& source, const Object3D& m
 // and the second texture, for reflections.
 void TransferLooks(const Object3D& source, Object3D& mesh, JobControl* control = nullptr);
 
-// The same as the first for a mesh that keeps its faces and their textures: only the map
-// coordinates are taken.
+// The same as the first for a mesh that keeps its faces, and perhaps their textures.
+enum class ProjectedLook { MapOnly, MapAndTextures };
 std::unique_ptr<Object3D> ProjectMaps(const Object3D& source, const Object3D& mesh,
-                                      JobControl* control = nullptr);
+                                      ProjectedLook look, JobControl* control = nullptr);

@@ -256,6 +256,25 @@ TEST_F(RemodellingTest, CoarseMeshesKeepTheirColours) {
     }
 }
 
+TEST_F(RemodellingTest, DelaunaySurfacesShowEachTextureWhereItWas) {
+    auto round = std::make_unique<Object3D>();
+    CreateSphereMeshClosed(*round, 1, 24);
+    const auto textureAt = [](const Object3D& mesh, const ObjectFace& face) {
+        const auto [a, b, c] = FaceCorners(mesh, face);
+        return a.x + b.x + c.x > 0 ? 1 : 0;
+    };
+    for (ObjectFace& face : round->faces) {
+        face.nt = static_cast<int16_t>(textureAt(*round, face));
+    }
+    const ObjectRef object = AddNewObject(scene, true, std::move(round)).value();
+    MakeCurrent(scene, object);
+    ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) { return RemodelizeByDelaunay(run, {}); })));
+    const Object3D& mesh = Mesh(object);
+    const auto others = std::ranges::count_if(
+        mesh.faces, [&](const ObjectFace& face) { return face.nt != textureAt(mesh, face); });
+    EXPECT_LT(others, FaceCount(mesh) / 10); // at the border
+}
+
 // A copy that was moved away, and one at the same place with another origin.
 TEST_F(RemodellingTest, TexturesComeFromTheSecondObject) {
     for (const bool hasOtherOrigin : {false, true}) {

@@ -115,8 +115,10 @@ TEST(MapTransfer, NoFaceStretchesOverTheSeam) {
     CreateSphereMeshClosed(ball, 1, 24);
     MapSpherical(ball);
     CreateSphereMeshClosed(other, 1, 17);
-    for (const auto transfer : {TransferMaps, ProjectMaps}) {
-        const std::unique_ptr<Object3D> mapped = transfer(ball, other, nullptr);
+    for (const bool keepsFaces : {false, true}) {
+        const std::unique_ptr<Object3D> mapped =
+            keepsFaces ? ProjectMaps(ball, other, ProjectedLook::MapOnly)
+                       : TransferMaps(ball, other);
         int atSeam = 0;
         for (const ObjectFace& face : mapped->faces) {
             const auto [a, b, c] = FaceCorners(*mapped, face);
