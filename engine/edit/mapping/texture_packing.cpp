@@ -229,6 +229,13 @@ Outcome ProjectTextureOnto(Edit& edit, ObjectRef object, const Object3D& source,
     const ImageBuffer picture = BakeProjectedTexture(
         *target, source, std::ref(pictureOf),
         {std::clamp(options.size, smallest, largest), options.withBones, options.reach}, *texture);
+    bool isSeen = picture.pixels.empty(); // too large
+    for (size_t alpha = 3; alpha < picture.pixels.size() && !isSeen; alpha += 4) {
+        isSeen = picture.pixels[alpha] != 0;
+    }
+    if (!isSeen) { // the object would vanish
+        return Refused("Nothing of the second object lies close to the faces of the current one.");
+    }
     if (!FillTexture(scene, *texture, picture)) {
         return Refused(tooLargeMessage);
     }

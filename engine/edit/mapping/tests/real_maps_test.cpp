@@ -248,4 +248,9 @@ TEST_F(EditTest, ProjectedTexturesCoverTheObjectWhereverItStands) {
         const MapTriangle map = VertexMaps(mesh, face);
         EXPECT_EQ(TexelAt(picture, (map[0] + map[1] + map[2]) * (1 / 3.0f))[3], 255);
     }
+
+    // Walls that are far from it would become transparent.
+    MakeCurrent(scene, Sample::ball);
+    MakeCurrent(scene, Sample::room);
+    EXPECT_EQ(ProjectTexture(edit, {.size = 64}).kind, OutcomeKind::Refused);
 }
