@@ -32,6 +32,9 @@ constexpr int gridSwitch = 0, distanceSlider = 1, keySlider = 3, previousSlider 
               speedSlider = 8, countSlider = 10, playSwitch = 15, loopSwitch = 20,
               followingSwitch = 26, staticSwitch = 31, glowSlider = 33, highlightSlider = 34;
 
+constexpr std::string_view noKeysMessage =
+    "There are no keyframes yet. Set their number with \"Nb\".";
+
 struct PlaySwitch {
     int id;
     bool PlayOptions::*option;
@@ -88,7 +91,10 @@ void ChangeTrack(EditorProgram& program, Change change) {
                 const TrackSelection selected(edit.scene);
                 const std::string_view tip =
                     change(edit.scene.keyframeTrack, AnimatedView(program), selected.selection);
-                return tip.empty() ? NothingToDo() : Done(tip);
+                if (!tip.empty()) {
+                    return Done(tip);
+                }
+                return HasKeys(edit.scene.keyframeTrack) ? NothingToDo() : Refused(noKeysMessage);
             },
             {.refusalAsTip = true});
 }
@@ -262,7 +268,7 @@ void RecordGame(EditorProgram& program, int) {
     KeyframeTrack& track = CurrentScene(program).keyframeTrack;
     if (session.game->gameRunActive || !HasKeys(track)) {
         ShowMessageText(program, std::string(session.game->gameRunActive ? animationPlayingMessage
-                                                                         : nothingToDoMessage));
+                                                                         : noKeysMessage));
         return;
     }
     SetWaitCursor(program);

@@ -39,6 +39,10 @@ constexpr int keySlider = 3, resetRow = 7, countSlider = 10, followingSwitch = 2
 TEST_F(AnimationPanels, AnObjectMovesBetweenItsKeys) {
     Build();
     MakeCurrent(Scene(), Sample::crate);
+    Scene().keyframeTrack = {};
+    Click(animationTitle, storeRow, 1);
+    EXPECT_EQ(program.statusTip.statusTipText,
+              "There are no keyframes yet. Set their number with \"Nb\".");
     MoveSlider(animationTitle, countSlider, 10);
     KeyframeTrack& track = Scene().keyframeTrack;
     EXPECT_EQ(AnimationKeyCount(track), 10);
