@@ -7,6 +7,7 @@
 #include "editor/viewport/view_state.h"
 #include "engine/edit/core/losses.h"
 #include "engine/edit/core/targets.h"
+#include "engine/edit/rigging/bone_trees.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -89,6 +90,9 @@ void ChangeFigure(EditorProgram& program, int level,
             return withSeveral == WithSeveral::Refused ? NothingToDo() : Cancelled();
         }
         const ObjectRef figure = *CurrentObject(scene);
+        if (!CanHaveBones(ObjectOf(scene, figure)) && scene.worldSkeletons[*object] == nullptr) {
+            return Refused(noBonesForCloudsMessage);
+        }
         Belongings before = CountBelongings(scene);
         before.vertexKeys = 0; // RunEdit tells of them
         Outcome outcome =

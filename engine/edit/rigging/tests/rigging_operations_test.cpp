@@ -165,6 +165,13 @@ TEST_F(Rigging, ReplacedSkinsKeepTheirOutside) {
     EXPECT_GT(EnclosedVolume(Mesh(skin)), 0);
 }
 
+TEST_F(Rigging, PointsOfCloudsKeepTheirColours) {
+    MakeCurrent(scene, Sample::cloud);
+    SetVertexColour(Mesh(Sample::cloud).vertices[0], {0.25f, 0.5f, 0.75f, 1});
+    EXPECT_EQ(NewBiped(edit).kind, OutcomeKind::Refused);
+    EXPECT_FLOAT_EQ(VertexColour(Mesh(Sample::cloud).vertices[0]).z, 0.75f);
+}
+
 TEST_F(Rigging, NewBipedsStandInFiguresThatWereSetUpright) {
     const ObjectRef box = AddBox({1, 2, 3});
     for (ObjectVertex& vertex : Mesh(box).vertices) {
