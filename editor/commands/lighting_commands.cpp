@@ -145,6 +145,16 @@ void ShowLightmaps(EditorProgram& program, const CommandCall&) {
 
 // ---- Pictures and films
 
+// The program's share.
+struct CaptureMemory {
+    std::string folder; // of the last traced picture or film; empty: the program's own
+};
+
+std::string CaptureFolder(EditorProgram& program) {
+    const std::string& last = program.shares.Get<CaptureMemory>().folder;
+    return last.empty() ? program.folders.captures : last;
+}
+
 DialogFlow AskForTracedPicture(EditorProgram& program, int id, TracedPicture kind) {
     const SceneRecord& scene = CurrentScene(program);
     if (WorldObjectCount(scene) + AddedObjectCount(scene) == 0 || scene.superRender) {
@@ -153,7 +163,7 @@ DialogFlow AskForTracedPicture(EditorProgram& program, int id, TracedPicture kin
     }
     FileQuestion question = {.choice = FileChoice::Save,
                              .title = "Raycasting Process",
-                             .folder = program.folders.captures,
+                             .folder = CaptureFolder(program),
                              .name = "raycast.png",
                              .patterns = "*.png",
                              .needsExtension = true,
@@ -163,6 +173,7 @@ DialogFlow AskForTracedPicture(EditorProgram& program, int id, TracedPicture kin
     if (!answer) {
         co_return;
     }
+    program.shares.Get<CaptureMemory>().folder = FolderOfPath(answer.paths.front());
     SetEditorView(program);
     TracedPictureOptions options = {
         .path = answer.paths.front(),
@@ -195,7 +206,7 @@ DialogFlow AskForMovie(EditorProgram& program) {
     MovieOptions options;
     FileQuestion question = {.choice = FileChoice::Save,
                              .title = "Export",
-                             .folder = program.folders.captures,
+                             .folder = CaptureFolder(program),
                              .name = "film.movie",
                              .patterns = "*.movie",
                              .needsExtension = true,
@@ -203,6 +214,7 @@ DialogFlow AskForMovie(EditorProgram& program) {
                                          CheckField("Super Sampling x2", options.isSuperSampled)}};
     if (const FileAnswer answer = co_await Ask(question)) {
         options.path = answer.paths.front();
+        program.shares.Get<CaptureMemory>().folder = FolderOfPath(options.path);
         if (options.asPng) {
             options.path = options.path.substr(0, options.path.rfind('.'));
         }

@@ -1,5 +1,6 @@
 #include "editor/commands/tests/command_fixture.h"
 #include "editor/dialog_kit/dialog_check.h"
+#include "editor/dialog_kit/file_browser.h"
 #include "editor/dialogs/object_dialogs.h"
 #include "editor/state/settings_file.h"
 #include "engine/game/game_device.h"
@@ -91,6 +92,20 @@ TEST_F(ViewingCommands, ShotsAreTakenAlongTheAxes) {
         }
     }
     EXPECT_EQ(TakeMessages(), "");
+}
+
+TEST_F(ViewingCommands, TracedPicturesGoWhereTheLastOneWent) {
+    constexpr int tracedPicture = 565;
+    MakeCurrent(Scene(), Sample::ball);
+    const std::string album = JoinPath(folder.Path(), "album");
+    ASSERT_TRUE(MakeFolder(album));
+    for (const std::string& typed : {JoinPath(album, "1.png"), std::string("2.png")}) {
+        RunCommand(tracedPicture);
+        ASSERT_TRUE(AnswerFileQuestion({typed}));
+        WaitForLongEdit(program);
+    }
+    EXPECT_TRUE(FileExists(JoinPath(album, "1.png")));
+    EXPECT_TRUE(FileExists(JoinPath(album, "2.png")));
 }
 
 TEST_F(HelpCommands, SettingsHoldOnlyAfterOk) {
