@@ -119,16 +119,18 @@ Remeshed BuildFromVoxels(RemeshWork& work, const VoxelRemeshOptions& options) {
     const int level = std::clamp(options.level, 0, 3);
     const bool hangs = options.look != VoxelLook::Colours;
     RemoveInvalidGeometry(work.copy);
+    // The colours are those around the origin, which sees land from the side, if at all.
+    const VoxelLook look = !hangs && IsSheet(work.copy) ? VoxelLook::Map : options.look;
     std::unique_ptr<Object3D> surface = BuildVoxelSurface(
         work.copy, {resolutions[level], hangs ? VoxelVote::TwoAxesOrHanging : VoxelVote::TwoAxes},
         &work.control);
     if (surface == nullptr) {
         return {};
     }
-    if (options.look != VoxelLook::Map) { // which brings the looks, too
+    if (look != VoxelLook::Map) { // which brings the looks, too
         TransferLooks(work.copy, *surface, &work.control);
     }
-    switch (options.look) {
+    switch (look) {
         case VoxelLook::Texture:
             return WithTexture(std::move(surface),
                                {.source = &work.copy, .withHeights = options.withHeights}, work);

@@ -64,23 +64,27 @@ std::vector<uint8_t> Blur(const std::vector<uint8_t>& inside, int n, JobControl*
 
 // ---- Sheets
 
-// Land and other sheets enclose nothing, and rays along a level part don't meet it. With a back and
-// walls they are bodies. Null: the mesh is no sheet.
-std::unique_ptr<Object3D> BodyOfSheet(const Object3D& mesh, float thickness) {
-    constexpr float leastOneSided = 0.6f; // part of the area; half a ball has 0.5
-    Vec3 front;
-    float area = 0;
+struct Facing {
+    Vec3 front;     // the sum of the faces' normals, twice their area long
+    float area = 0; // twice that of all faces
+};
+
+Facing FindFacing(const Object3D& mesh) {
+    Facing facing;
     for (const ObjectFace& face : mesh.faces) {
         const auto [a, b, c] = FaceCorners(mesh, face);
         const Vec3 normal = Cross(c - a, b - a);
-        front += normal;
-        area += Vec3Length(normal);
+        facing.front += normal;
+        facing.area += Vec3Length(normal);
     }
-    if (!(Vec3Length(front) > leastOneSided * area)) {
-        return nullptr;
-    }
+    return facing;
+}
+
+// Rays along the level parts of a sheet don't meet it. With a back and walls it is a body.
+std::unique_ptr<Object3D> BodyOfSheet(const Object3D& sheet, float thickness) {
+    Vec3 front = FindFacing(sheet).front;
     Vec3Normalize(front);
-    std::unique_ptr<Object3D> body = DuplicateObject3D(mesh), back = DuplicateObject3D(mesh);
+    std::unique_ptr<Object3D> body = DuplicateObject3D(sheet), back = DuplicateObject3D(sheet);
     for (ObjectFace& face : body->faces) {
         face.mark = 1;
     }
@@ -100,6 +104,12 @@ std::unique_ptr<Object3D> BodyOfSheet(const Object3D& mesh, float thickness) {
 
 } // namespace
 
+bool IsSheet(const Object3D& mesh) {
+    constexpr float leastOneSided = 0.6f; // part of the area; half a ball has 0.5
+    const Facing facing = FindFacing(mesh);
+    return Vec3Length(facing.front) > leastOneSided * facing.area;
+}
+
 std::unique_ptr<Object3D> BuildVoxelSurface(const Object3D& source, const VoxelSurface& options,
                                             JobControl* control) {
     assert(options.n > 2 && IsSoundMesh(source));
@@ -107,7 +117,8 @@ std::unique_ptr<Object3D> BuildVoxelSurface(const Object3D& source, const VoxelS
     constexpr float level = 15.1f; // keeps thin parts; the surface lies outside of the mesh
     const Vec3 cell = GridAround(source, options.n, margin).step;
     const std::unique_ptr<Object3D> body =
-        BodyOfSheet(source, cellsOfSheet * std::max({cell.x, cell.y, cell.z}));
+        IsSheet(source) ? BodyOfSheet(source, cellsOfSheet * std::max({cell.x, cell.y, cell.z}))
+                        : nullptr;
     const Object3D& mesh = body != nullptr ? *body : source;
     const VoxelGrid grid = GridAround(mesh, options.n, margin);
     const VoxelisedMesh voxels = VoxeliseByAxisRays(mesh, grid, control);

@@ -10,13 +10,17 @@
 
 struct Object3D;
 
+// Whether it is open and looks one way, as land does: such meshes enclose nothing.
+bool IsSheet(const Object3D& mesh);
+
 struct VoxelSurface {
     int n = 50; // points of the grid along each side of its box
     VoxelVote vote = VoxelVote::TwoAxes;
 };
 
 // The new surface lies on the old one where that is near, and its faces look the same way. It has
-// no map and no textures. Null: the mesh encloses nothing, or the operation was cancelled.
+// no map and no textures. Sheets get a back. Null: the mesh encloses nothing, or the operation was
+// cancelled.
 std::unique_ptr<Object3D> BuildVoxelSurface(const Object3D& mesh, const VoxelSurface& options,
                                             JobControl* control = nullptr);
 
