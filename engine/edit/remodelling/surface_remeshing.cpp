@@ -149,12 +149,8 @@ Outcome MeshPointCloud(Edit& edit, const CloudMeshOptions& options) {
     SceneRecord& scene = edit.scene;
     const std::vector<ObjectRef> target = SingleTarget(scene);
     const bool fromPictures = options.colours == CloudLook::FromPictures;
-    if (target.empty() || (fromPictures && AllObjects(scene, true).empty())) {
+    if (target.empty() || target[0].added || (fromPictures && AllObjects(scene, true).empty())) {
         return NothingToDo();
-    }
-    if (target[0].added) {
-        return fromPictures && options.growth == SurfaceGrowth::BallPivoting ? NothingToDo()
-                                                                             : Cancelled();
     }
     const char* tip = options.growth == SurfaceGrowth::Delaunay ? "MODELIZE POINT CLOUD"
                       : fromPictures ? "MODELIZE POINT CLOUD BALL PIVOTING WITH SNAPS"
