@@ -198,7 +198,7 @@ Outcome LinkAddedObjects(Edit& edit, const ObjectLink& link) {
         return Refused(cannotLinkMessage);
     }
     JournalCommandVec3(edit, "LINK " + PairWords(link.parent, link.child) + " VECTOR", link.offset);
-    return Done();
+    return Done("LINK");
 }
 
 Outcome UnlinkAddedObjects(Edit& edit, int parent, int child) {
@@ -207,7 +207,7 @@ Outcome UnlinkAddedObjects(Edit& edit, int parent, int child) {
         return Refused(cannotLinkMessage);
     }
     JournalCommand(edit, "UNLINK", PairWords(parent, child));
-    return Done();
+    return Done("UNLINK");
 }
 
 Outcome LinkCurrentToSecond(Edit& edit) {
@@ -223,9 +223,9 @@ Outcome LinkCurrentToSecond(Edit& edit) {
     }
     Mat4 intoParent;
     Mat4Inverse(intoParent, StandingPlacement(ObjectOf(scene, {true, parent})));
-    return LinkAddedObjects(
-        edit,
-        {parent, child, Transformed(Transformed(*joint, StandingPlacement(mesh)), intoParent)});
+    const Vec3 offset = Transformed(Transformed(*joint, StandingPlacement(mesh)), intoParent);
+    Outcome linked = LinkAddedObjects(edit, {parent, child, offset});
+    return IsDone(linked) ? Done("This object follows the one selected before.") : linked;
 }
 
 Outcome UnlinkCurrentFromSecond(Edit& edit) {
