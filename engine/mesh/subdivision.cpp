@@ -15,6 +15,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/smooth_seams.h"
+#include "engine/mesh/vertex_helpers.h"
 #include "engine/mesh/vertex_places.h"
 #include "engine/mesh/weld.h"
 
@@ -138,27 +139,9 @@ auto OnEdges(const EdgeMidpointTable& midpoints) {
     };
 }
 
-void TakeWeights(ObjectVertex& midpoint, const ObjectVertex& low, const ObjectVertex&) {
-    midpoint.weights = low.weights;
-    midpoint.bones = low.bones;
-}
-
-void TakeWeightsAndSelection(ObjectVertex& midpoint, const ObjectVertex& low,
-                             const ObjectVertex& high) {
-    TakeWeights(midpoint, low, high);
+void BindAndSelect(ObjectVertex& midpoint, const ObjectVertex& low, const ObjectVertex& high) {
+    BindBetween(midpoint, low, high);
     midpoint.keyFlag = low.keyFlag != 0 && high.keyFlag != 0 ? 1 : 0;
-}
-
-void MixWeights(ObjectVertex& midpoint, const ObjectVertex& low, const ObjectVertex& high) {
-    if (low.bones == high.bones) { // or none, and the weights are a colour
-        midpoint.bones = low.bones;
-        for (int i = 0; i < 4; i++) {
-            midpoint.weights[i] = (low.weights[i] + high.weights[i]) * 0.5f;
-        }
-    } else {
-        midpoint.bones = {low.bones[0], high.bones[0], 0, 0};
-        midpoint.weights = {0.8f, 0.2f, 0, 0};
-    }
 }
 
 // ---- Result
@@ -215,7 +198,7 @@ std::unique_ptr<Object3D> SplitFlat(const Object3D& source, const Subdivision& s
         Vec3Normalize(midpoint.normal);
         return midpoint;
     };
-    return Subdivide(source, subdivision, place, TakeWeightsAndSelection);
+    return Subdivide(source, subdivision, place, BindAndSelect);
 }
 
 // For each midpoint whether divided faces lie on both sides of its edge, also across a seam.
@@ -245,7 +228,7 @@ PackedArray<char> FindInnerEdges(const Object3D& source, const Subdivision& subd
 std::unique_ptr<Object3D> SplitRound(const Object3D& source, const Subdivision& subdivision,
                                      float amount, bool openEdges) {
     const EdgeMidpointTable& midpoints = subdivision.midpoints;
-    auto result = Subdivide(source, subdivision, OnEdges(midpoints), TakeWeights);
+    auto result = Subdivide(source, subdivision, OnEdges(midpoints), BindBetween);
     const std::unique_ptr<Object3D> outward = CopyWholeObject(source);
     ComputeAngleWeightedNormals(*outward);
     const PackedArray<char> isInner =
@@ -317,7 +300,7 @@ std::unique_ptr<Object3D> TesselateLongEdgesOf(const Object3D& source, float len
     subdivision.clearTags = false;
     return Subdivide(source, subdivision, OnEdges(subdivision.midpoints),
                      [](ObjectVertex& midpoint, const ObjectVertex& low, const ObjectVertex& high) {
-                         MixWeights(midpoint, low, high);
+                         BindBetween(midpoint, low, high);
                          midpoint.tag = low.tag;
                      });
 }
@@ -392,7 +375,7 @@ std::unique_ptr<Object3D> RtPatch(const Object3D& source, int mode, float amount
         }
         return midpoint;
     };
-    auto result = Subdivide(source, subdivision, place, MixWeights);
+    auto result = Subdivide(source, subdivision, place, BindBetween);
     ComputeFaceNormals(*result);
     return result;
 }
@@ -427,5 +410,5 @@ std::unique_ptr<Object3D> TesselateTaggedVertices(const Object3D& source) {
     }
     FinishEdgeMidpointTable(subdivision.midpoints);
     subdivision.clearMarks = false;
-    return Subdivide(source, subdivision, OnEdges(subdivision.midpoints), MixWeights);
+    return Subdivide(source, subdivision, OnEdges(subdivision.midpoints), BindBetween);
 }

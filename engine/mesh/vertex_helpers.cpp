@@ -1,13 +1,60 @@
 #include "engine/mesh/vertex_helpers.h"
 
 #include <algorithm>
+#include <array>
 #include <cassert>
 #include <cmath>
+#include <numeric>
 
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
+
+void BindVertex(ObjectVertex& vertex, std::span<BoneWeight> weights, int boneIfNone) {
+    const auto end = std::partition(weights.begin(), weights.end(), [](const BoneWeight& w) {
+        return w.weight > 0 && std::isfinite(w.weight);
+    });
+    std::sort(weights.begin(), end, [](const BoneWeight& a, const BoneWeight& b) {
+        return a.weight != b.weight ? a.weight > b.weight : a.bone < b.bone;
+    });
+    vertex.bones = {static_cast<uint16_t>(boneIfNone), 0, 0, 0};
+    vertex.weights = {1, 0, 0, 0};
+    const size_t count = std::min<size_t>(end - weights.begin(), vertex.bones.size());
+    float sum = 0;
+    for (size_t i = 0; i < count; i++) {
+        sum += weights[i].weight;
+    }
+    for (size_t i = 0; i < count; i++) {
+        vertex.bones[i] = static_cast<uint16_t>(weights[i].bone);
+        vertex.weights[i] = weights[i].weight / sum;
+    }
+}
+
+void BindBetween(ObjectVertex& vertex, const ObjectVertex& a, const ObjectVertex& b) {
+    if (a.bones == b.bones) {
+        vertex.bones = a.bones;
+        for (size_t i = 0; i < a.weights.size(); i++) {
+            vertex.weights[i] = (a.weights[i] + b.weights[i]) * 0.5f;
+        }
+        return;
+    }
+    std::array<BoneWeight, 8> weights;
+    size_t count = 0;
+    for (const ObjectVertex* end : {&a, &b}) {
+        const float sum = std::accumulate(end->weights.begin(), end->weights.end(), 0.0f);
+        for (size_t i = 0; i < end->weights.size(); i++) {
+            const float weight = sum > 0 ? end->weights[i] / sum : (i == 0 ? 1.0f : 0.0f);
+            const auto last = weights.begin() + count;
+            const auto same = std::find_if(weights.begin(), last, [&](const BoneWeight& other) {
+                return other.bone == end->bones[i];
+            });
+            count += same == last ? 1 : 0;
+            *same = {end->bones[i], (same == last ? 0 : same->weight) + weight};
+        }
+    }
+    BindVertex(vertex, {weights.data(), count}, a.bones[0]);
+}
 
 void RecomputeObjectBounds(Object3D& object) {
     for (ObjectFace& face : object.faces) {

@@ -7,6 +7,20 @@
 #include "engine/math/vectors.h"
 
 struct Object3D;
+struct ObjectVertex;
+
+struct BoneWeight {
+    int bone = 0;
+    float weight = 0;
+};
+
+// Binds the vertex to its four heaviest bones, the heaviest first, with weights that add up to 1.
+// Without any it follows the given bone. Reorders the list.
+void BindVertex(ObjectVertex& vertex, std::span<BoneWeight> weights, int boneIfNone);
+
+// The vertex stands halfway between two others and moves as the middle of them does. Without bones,
+// the weights are a colour.
+void BindBetween(ObjectVertex& vertex, const ObjectVertex& a, const ObjectVertex& b);
 
 // After new geometry: no face is selected or tagged, and the box is that of the vertices.
 void RecomputeObjectBounds(Object3D& object);

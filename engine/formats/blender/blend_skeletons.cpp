@@ -119,6 +119,6 @@ void BindBlendVertices(const BlendRecord& object, std::span<const ModelJoint> jo
                 weights.push_back({boneOfGroup[group], given[j].Float("weight")});
             }
         }
-        BindModelVertex(built.object.vertices[i], weights, boneIfNone);
+        BindVertex(built.object.vertices[i], weights, boneIfNone);
     }
 }

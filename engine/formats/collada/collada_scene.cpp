@@ -268,7 +268,7 @@ void AddSkin(SceneBuild& build, pugi::xml_node skin, pugi::xml_node instance, co
             weight.bone = joint.bone;
         }
         PlaceVertex(object->vertices[i], blend);
-        BindModelVertex(object->vertices[i], weights, 0);
+        BindVertex(object->vertices[i], weights, 0);
     }
     Object3D& tree = build.tree;
     const int first = VertexCount(tree);

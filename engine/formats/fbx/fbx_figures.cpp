@@ -84,7 +84,7 @@ Figure BuildFigure(const FbxAssembly& assembly, const FbxRig& rig, Object3D obje
 ModelNode& PutFigure(ModelScene& scene, int id, const std::string& name, Figure figure) {
     for (ObjectVertex& vertex : figure.object.vertices) {
         if (IsUnbound(vertex)) {
-            BindModelVertex(vertex, {}, figure.skeleton.root);
+            BindVertex(vertex, {}, figure.skeleton.root);
         }
     }
     ModelNode& node = ModelSceneAddObject(scene, id, name, std::move(figure.object));
@@ -119,7 +119,7 @@ Figure FigureOfTree(const Figure& whole, Object3D object, int top) {
             weights[i] = {bone, bone < 0 ? 0 : vertex.weights[i]};
         }
         if (!IsUnbound(vertex)) {
-            BindModelVertex(vertex, weights, 0);
+            BindVertex(vertex, weights, 0);
         }
     }
     return figure;
@@ -143,7 +143,7 @@ Figure CorrectedFigure(const Figure& whole, int top) {
     Figure figure = FigureOfTree(whole, std::move(*DuplicateObject3D(whole.object)), top);
     for (ObjectVertex& vertex : figure.object.vertices) {
         if (IsUnbound(vertex)) {
-            BindModelVertex(vertex, {}, NearestFork(figure.skeleton, Position(vertex)));
+            BindVertex(vertex, {}, NearestFork(figure.skeleton, Position(vertex)));
         }
     }
     return figure;

@@ -198,7 +198,7 @@ void ApplyFbxClusterWeights(const FbxImportState& state, const FbxRig& rig,
             }
         }
         if (!weights.empty()) {
-            BindModelVertex(built.object.vertices[i], weights, 0);
+            BindVertex(built.object.vertices[i], weights, 0);
         }
     }
 }
@@ -274,7 +274,7 @@ Object3D BuildBoneMeshObject(const Skeleton& skeleton, float boneSize, float sho
         Object3D box;
         CreateBoxMeshShared(box, width, length, width);
         for (ObjectVertex& vertex : box.vertices) {
-            BindModelVertex(vertex, {}, bone);
+            BindVertex(vertex, {}, bone);
         }
         Mat4 place;
         Mat4OrientYAlong(place, (start + end) * 0.5f, direction);

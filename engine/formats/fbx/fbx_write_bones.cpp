@@ -58,7 +58,7 @@ std::vector<ClusterWeights> CollectWeights(const FbxExportMesh& mesh) {
             given[slot] = {bone < inTree.size() && inTree[bone] ? int(bone) : skeleton.root,
                            vertex.weights[slot]};
         }
-        BindModelVertex(vertex, given, given[0].bone);
+        BindVertex(vertex, given, given[0].bone);
         for (size_t slot = 0; slot < given.size() && vertex.weights[slot] > 0; slot++) {
             ClusterWeights& cluster = clusters[vertex.bones[slot]];
             if (cluster.vertices.empty() || cluster.vertices.back() != i) {

@@ -95,7 +95,7 @@ ObjectVertex BoundToJoints(const GltfWriting& writing, ObjectVertex vertex) {
             return earlier.bone == weights[i].bone;
         })->weight += vertex.weights[i];
     }
-    BindModelVertex(vertex, weights, weights[0].bone);
+    BindVertex(vertex, weights, weights[0].bone);
     return vertex;
 }
 

@@ -113,7 +113,7 @@ void SkinVertex(ObjectVertex& vertex, const GltfPrimitive& primitive, int elemen
         }
     }
     PlaceVertex(vertex, blend);
-    BindModelVertex(vertex, scratch, placing.bone);
+    BindVertex(vertex, scratch, placing.bone);
 }
 
 // Adds those whose number is not -1, and numbers them.

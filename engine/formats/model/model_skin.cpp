@@ -111,22 +111,3 @@ void PlaceVertex(ObjectVertex& vertex, const SkinBlend& blend) {
         Vec3Normalize(vertex.normal);
     }
 }
-
-void BindModelVertex(ObjectVertex& vertex, std::span<BoneWeight> weights, int boneIfNone) {
-    const auto end = std::partition(weights.begin(), weights.end(),
-                                    [](const BoneWeight& w) { return Counts(w.weight); });
-    std::sort(weights.begin(), end, [](const BoneWeight& a, const BoneWeight& b) {
-        return a.weight != b.weight ? a.weight > b.weight : a.bone < b.bone;
-    });
-    vertex.bones = {static_cast<uint16_t>(boneIfNone), 0, 0, 0};
-    vertex.weights = {1, 0, 0, 0};
-    const size_t count = std::min<size_t>(end - weights.begin(), vertex.bones.size());
-    float sum = 0;
-    for (size_t i = 0; i < count; i++) {
-        sum += weights[i].weight;
-    }
-    for (size_t i = 0; i < count; i++) {
-        vertex.bones[i] = static_cast<uint16_t>(weights[i].bone);
-        vertex.weights[i] = weights[i].weight / sum;
-    }
-}

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/animation/skeleton.h"
+#include "engine/mesh/vertex_helpers.h"
 
 struct ModelResult;
 struct Object3D;
@@ -33,21 +34,12 @@ void RemarkOnTakes(std::span<const AnimationTake> takes, ModelResult& result);
 // An object has fewer than 256 bones: beyond these, those go that matter least.
 void LimitBones(Object3D& object, Skeleton& skeleton, ModelResult& result);
 
-struct BoneWeight {
-    int bone = 0;
-    float weight = 0;
-};
-
 // Where the joints of a skin take one vertex: sums by their weights.
 struct SkinBlend {
     Vec3 place, normal;
     float weight = 0;
 };
-// Weights that BindModelVertex leaves out don't count here either.
+// Weights that BindVertex leaves out don't count here either.
 void AddJoint(SkinBlend& blend, const ObjectVertex& bound, const Mat4& matrix, float weight);
 // Without joints the vertex stays.
 void PlaceVertex(ObjectVertex& vertex, const SkinBlend& blend);
-
-// Binds the vertex to its four heaviest bones, the heaviest first, with weights that add up to 1.
-// Without any it follows the given bone. Reorders the list.
-void BindModelVertex(ObjectVertex& vertex, std::span<BoneWeight> weights, int boneIfNone);

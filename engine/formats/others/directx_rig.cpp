@@ -219,7 +219,7 @@ void BindSkin(const XRig& rig, const XPlacedMesh& mesh, PolygonObject& built) {
     for (size_t i = 0; i < vertices.size(); i++) {
         ObjectVertex& vertex = object.vertices[i];
         std::vector<BoneWeight>& own = weights[built.sources[i]];
-        BindModelVertex(vertex, own, firstBone);
+        BindVertex(vertex, own, firstBone);
         // The heaviest stand in front, and are all that the position's other vertices need.
         own.resize(std::min(own.size(), vertex.bones.size()));
         const Mat4 matrix = BlendedBoneMatrix(vertex, matrices);
@@ -335,7 +335,7 @@ void BindXMesh(const XRig& rig, const XPlacedMesh& mesh, PolygonObject& built) {
     }
     TransformModelObject(built.object, PlaceOfXMesh(rig, mesh));
     for (ObjectVertex& vertex : built.object.vertices) {
-        BindModelVertex(vertex, {}, rig.boneOfFrame[mesh.frame]);
+        BindVertex(vertex, {}, rig.boneOfFrame[mesh.frame]);
     }
 }
 

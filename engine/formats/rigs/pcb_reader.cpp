@@ -284,7 +284,7 @@ void AddSkeleton(PcbReading& reading, ModelNode& node) {
     }
     for (ObjectVertex& vertex : node.object->vertices) {
         const size_t place = vertex.bones[0];
-        BindModelVertex(vertex, {}, place < group.size() ? built->boneOfPlace[place] : 0);
+        BindVertex(vertex, {}, place < group.size() ? built->boneOfPlace[place] : 0);
     }
     node.skeleton = std::make_unique<Skeleton>(std::move(built->skeleton));
     node.boundByFile = true;

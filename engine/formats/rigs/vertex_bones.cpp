@@ -25,7 +25,7 @@ void FinishVertexBones(ModelNode& node) {
             const bool exists = vertex.bones[i] < CountBones(*node.skeleton);
             weights[i] = {vertex.bones[i], exists ? vertex.weights[i] : 0};
         }
-        BindModelVertex(vertex, weights, node.skeleton->root);
+        BindVertex(vertex, weights, node.skeleton->root);
     }
 }
 

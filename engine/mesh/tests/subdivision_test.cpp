@@ -230,11 +230,19 @@ TEST(Subdivision, WeightsBetweenTwoVertices) {
     SetVertexColour(object.vertices[1], {0, 0, 1, 1});
     EXPECT_EQ(VertexColour(TesselateLongEdges(object, 1)->vertices[3]), (Vec4{0.5f, 0, 0.5f, 1}));
 
+    // Seams stay closed when bones move them: it doesn't matter which end comes first.
     object.vertices[0].bones = {4, 9, 0, 0};
-    object.vertices[1].bones = {6, 0, 0, 0};
-    const ObjectVertex midpoint = TesselateLongEdges(object, 1)->vertices[3];
-    EXPECT_EQ(midpoint.bones, (std::array<uint16_t, 4>{4, 6, 0, 0}));
-    EXPECT_EQ(midpoint.weights, (std::array<float, 4>{0.8f, 0.2f, 0, 0}));
+    object.vertices[0].weights = {0.75f, 0.25f, 0, 0};
+    object.vertices[1].bones = {6, 4, 0, 0};
+    object.vertices[1].weights = {0.75f, 0.25f, 0, 0};
+    for (int turn = 0; turn < 2; turn++) {
+        for (const auto& divided : {Tesselate(object), TesselateLongEdges(object, 1)}) {
+            const ObjectVertex midpoint = divided->vertices[3];
+            EXPECT_EQ(midpoint.bones, (std::array<uint16_t, 4>{4, 6, 9, 0}));
+            EXPECT_EQ(midpoint.weights, (std::array<float, 4>{0.5f, 0.375f, 0.125f, 0}));
+        }
+        std::swap(object.vertices[0], object.vertices[1]);
+    }
 }
 
 TEST(Subdivision, PatchesMakeACubeABall) {

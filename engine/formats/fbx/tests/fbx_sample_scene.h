@@ -47,7 +47,7 @@ inline ModelScene SampleScene() {
         CreateBoxMesh(box, 0.6f, 1, 0.4f);
         for (ObjectVertex& vertex : box.vertices) {
             BoneWeight weights[] = {{bone, 0.6f}, {(bone + 1) % 3, 0.3f}, {0, 0.1f}};
-            BindModelVertex(vertex, std::span(weights, vertex.y < 0 ? 3 : 1), 0);
+            BindVertex(vertex, std::span(weights, vertex.y < 0 ? 3 : 1), 0);
             vertex.y -= bone + 0.5f;
         }
         MeshMergerAddObject(column, box);

@@ -29,7 +29,7 @@ ModelScene TwoBoxes() {
         std::make_unique<Skeleton>(BuildModelSkeleton({{{"", -1, {}}, {"", 0, {0, 1, 0}}}}));
     EditKeyPose(*node.skeleton, 1000, 1) = {{30, 0, 0}, {1, 0, 0}};
     for (ObjectVertex& vertex : node.object->vertices) {
-        BindModelVertex(vertex, {}, vertex.y > 0);
+        BindVertex(vertex, {}, vertex.y > 0);
     }
     return scene;
 }
