@@ -313,7 +313,7 @@ void PlaceAsOneObject(Placing& placing, const ModelImport& model) {
     if (mesh->vertices.empty()) {
         return;
     }
-    if (placing.options.importToAdded) {
+    if (placing.options.importToAdded && !mesh->faces.empty()) {
         MoveBy(*mesh, placing.placementPoint);
         AppendAddedObject(placing, std::move(mesh));
     } else {
@@ -424,8 +424,13 @@ Outcome PlaceModel(Edit& edit, const LoadedModel& loaded) {
                maximumSceneObjects;
     };
     const size_t count = isOneObject ? 1 : nodes.size();
-    if (!hasRoom(options.importToAdded, count)) {
-        return TooManyObjects(options.importToAdded);
+    // Point clouds are only drawn as world objects.
+    const bool hasClouds = std::ranges::any_of(
+        nodes, [&](const ModelNode* node) { return ShownMesh(model.scene, *node).faces.empty(); });
+    for (const bool added : {false, true}) {
+        if ((added == options.importToAdded || (!added && hasClouds)) && !hasRoom(added, count)) {
+            return TooManyObjects(added);
+        }
     }
     if (loaded.linked && !hasRoom(true, count + loaded.linked->names.size())) {
         return TooManyObjects(true);
@@ -442,10 +447,12 @@ Outcome PlaceModel(Edit& edit, const LoadedModel& loaded) {
         PlaceAsOneObject(placing, model);
     }
     for (const ModelNode* node : nodes) {
-        if (!isOneObject && !ShownMesh(model.scene, *node).vertices.empty()) {
-            (options.importToAdded ? PlaceAddedNode : PlaceWorldNode)(placing, *node);
+        const Object3D& mesh = ShownMesh(model.scene, *node);
+        if (!isOneObject && !mesh.vertices.empty()) {
+            const bool isAdded = options.importToAdded && !mesh.faces.empty();
+            (isAdded ? PlaceAddedNode : PlaceWorldNode)(placing, *node);
             const auto reflection = model.reflections.find(node->id);
-            if (reflection != model.reflections.end() && !options.importToAdded) {
+            if (reflection != model.reflections.end() && !isAdded) {
                 GiveReflection(placing, reflection->second);
             }
         }

@@ -115,6 +115,17 @@ TEST_F(ModelFiles, FiguresKeepBonesAndPictures) {
     EXPECT_EQ(CountBones(*scene.worldSkeletons[Sample::room.index]), 3);
 }
 
+TEST_F(ModelFiles, PointCloudsAreWorldObjects) {
+    const std::string path = Write("cloud.asc", "1 2 3 255 0 0\n4 5 6 255 0 0\n7 8 8 255 0 0\n");
+    for (const bool mergesAll : {false, true}) {
+        const size_t before = other.worldObjects.size();
+        ASSERT_TRUE(
+            IsDone(Import(otherEdit, path, {.importMergeAll = mergesAll, .importToAdded = true})));
+        EXPECT_EQ(other.worldObjects.size(), before + 1);
+        EXPECT_TRUE(other.addedObjects.empty());
+    }
+}
+
 TEST_F(ModelFiles, FormatsWithoutBonesShowThePose) {
     MakeCurrent(scene, Sample::figure);
     Skeleton& tree = *scene.worldSkeletons[Sample::figure.index];
@@ -253,7 +264,7 @@ TEST_F(ModelFiles, InstancesInProjectsShowTheirSource) {
     EXPECT_EQ(FaceCount(*other.worldObjects[instance]), FaceCount(Mesh(Sample::crate)));
     ASSERT_TRUE(IsDone(Import(otherEdit, Path("a.ovq"), {.importToAdded = true})));
     ParseAllNameTags(other);
-    EXPECT_EQ(SourceOfInstance(other, instance), crate);
+    EXPECT_EQ(SourceOfInstance(other, instance - 1), crate - 1); // the cloud isn't among them
 }
 
 TEST_F(ModelFiles, NamesInProjectsKeepTheirLetters) {
