@@ -416,9 +416,14 @@ void DrawPreviewWireframe(EditorProgram& program, int worldObject) {
     // It lies inside the object.
     constexpr LineStyle style = {.colour = {}};
     constexpr LineDepth depth = LineDepth::Ignored;
-    const Object3D& shape = *mesh.derivedMesh;
-    const uint64_t stamp = shape.changed.Stamp();
+    const Skeleton* skeleton = BendingSkeleton(CurrentScene(program), {false, worldObject});
+    const uint64_t stamp = HashNumbers(mesh.derivedMesh->changed.Stamp(),
+                                       skeleton != nullptr ? HashOfPose(mesh, *skeleton) : 0);
     KeptBuffer& edges = BuffersOf(program, {false, worldObject}).previewEdges;
+    const std::unique_ptr<Object3D> posed = skeleton != nullptr && edges.madeFrom != stamp
+                                                ? PosedCopy(*mesh.derivedMesh, *skeleton)
+                                                : nullptr;
+    const Object3D& shape = posed != nullptr ? *posed : *mesh.derivedMesh;
     if (FaceCount(shape) <= mostFacesWithSmoothEdges) {
         DrawEdges(program, edges, shape, stamp, style, White, depth);
         return;

@@ -430,18 +430,32 @@ TEST_F(ViewportTest, EdgesShowOnBakedScenesAndDenseMeshes) {
 
 TEST_F(ViewportTest, SmoothPreviewsAreSeenThroughTheirObjects) {
     StartWithBoxes();
-    const auto countDark = [this] {
+    const auto countDark = [this](float y) {
         int count = 0;
         for (float x = -0.8f; x < 0.8f; x += 0.02f) {
-            count += ColourAt({x, 0.1f, 1})[1] < 60 ? 1 : 0;
+            count += ColourAt({x, y, 1})[1] < 60 ? 1 : 0;
         }
         return count;
     };
-    EXPECT_EQ(countDark(), 0);
+    EXPECT_EQ(countDark(0.1f), 0);
     Mesh(left).derivedMode = 1;
     Mesh(left).changed = true;
     Frame();
-    EXPECT_GT(countDark(), 3);
+    EXPECT_GT(countDark(0.1f), 3);
+
+    // They go along with the pose of a figure.
+    auto skeleton = std::make_unique<Skeleton>();
+    skeleton->skinned = 1;
+    skeleton->root = 0;
+    skeleton->bones.emplace_back().translation = {0, 1.2f, 0};
+    skeleton->boneMatrices.resize(1);
+    Scene().worldSkeletons[left.index] = std::move(skeleton);
+    MakeCurrent(Scene(), right);
+    Frame();
+    EXPECT_GT(countDark(1.3f), 3);
+    Mesh(left).derivedMode = 0;
+    Frame();
+    EXPECT_EQ(countDark(1.3f), 0);
 }
 
 // With BRACKFEN_PICTURES set to a folder, the pictures are saved there.
