@@ -205,6 +205,7 @@ struct PartOptions {
     const char* name = nullptr;          // null: that of the whole
     std::optional<int> addedStatus = {}; // of parts of added objects; nothing: the same
     std::string_view tip = {};
+    std::string_view refusal = "Each selected object is in one piece already.";
 };
 
 // What has a single part stays as it is, with all that belongs to it; links and keyframes of others
@@ -235,8 +236,7 @@ Outcome ReplaceByParts(SceneRecord& scene, const std::vector<ObjectRef>& objects
         }
     }
     if (parts.empty()) {
-        return staying.empty() ? NothingToDo()
-                               : Refused("Each selected object is in one piece already.");
+        return staying.empty() ? NothingToDo() : Refused(options.refusal);
     }
     if (TableSize(scene, added) - std::ssize(replaced) + std::ssize(parts) > maximumSceneObjects) {
         return TooManyObjects(added);
@@ -361,7 +361,8 @@ Outcome SplitIntoQuarters(Edit& edit) {
             MovePivot(edit, object, {*centre, {}});
         }
     }
-    Outcome outcome = ReplaceByParts(edit.scene, targets, {NumberQuarters});
+    Outcome outcome = ReplaceByParts(
+        edit.scene, targets, {.number = NumberQuarters, .refusal = "Flat objects stay whole."});
     edit.scene.multiSelectMode |= IsDone(outcome);
     return outcome;
 }

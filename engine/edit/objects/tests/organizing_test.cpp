@@ -443,7 +443,7 @@ TEST_F(Organizing, QuartersKeepTheFacesAndThePlace) {
     // What is flat stays whole.
     scene.multiSelectMode = false;
     ASSERT_TRUE(IsDone(CreatePrimitive(edit, {.kind = Primitive::Grid, .numbers = {8, 8, 4}})));
-    EXPECT_EQ(SplitIntoQuarters(edit).kind, OutcomeKind::Refused);
+    EXPECT_EQ(SplitIntoQuarters(edit).message, "Flat objects stay whole.");
 }
 
 TEST_F(Organizing, TheSceneMovesAsAWhole) {
