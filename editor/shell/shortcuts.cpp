@@ -385,9 +385,13 @@ void RunHeldKeys(EditorProgram& program) {
     const EditorInput& input = program.input;
     if (input.pressed != std::array<bool, 3>{} || input.mouseButtons != std::array<bool, 3>{} ||
         input.wheelStep != 0) {
-        program.shares.Get<SpaceKey>().spaceReleaseArmed = false;
+        SpendSpace(program);
     }
     CountFramesSinceUndo(program);
     PanCameraByKeys(program);
     CountCloneFacesByKeys(program);
+}
+
+void SpendSpace(EditorProgram& program) {
+    program.shares.Get<SpaceKey>().spaceReleaseArmed = false;
 }

@@ -11,3 +11,6 @@ bool RunShortcut(EditorProgram& program, const KeyEvent& event);
 
 // With each frame: the keys that act for as long as they are held.
 void RunHeldKeys(EditorProgram& program);
+
+// Space was held for a variant of something else: its release opens no attributes.
+void SpendSpace(EditorProgram& program);

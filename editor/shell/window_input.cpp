@@ -131,6 +131,7 @@ void Take(EditorProgram& program, WindowInput& window, const KeyEvent& event) {
 }
 
 void Take(EditorProgram& program, WindowInput&, const PostedCommand& command) {
+    SpendSpace(program);
     PostCommand(program, command.id, command.keys);
 }
 

@@ -244,6 +244,20 @@ TEST_F(Shell, ShortcutsPostTheirCommands) {
     }
 }
 
+// The tool bar moves by large steps while Space is held. Attributes would open above its next
+// click.
+TEST_F(Shell, SpaceThatWasHeldForACommandOpensNothing) {
+    PointAt(100, 100);
+    SendKey(Key::Space, true);
+    Frame();
+    TakeMenuCommand(program, CommandId::Duplicate);
+    Frame();
+    program.postedCommands.clear();
+    SendKey(Key::Space, false);
+    Frame();
+    EXPECT_TRUE(program.postedCommands.empty());
+}
+
 // Copying, saving and the like would take them away.
 TEST_F(Shell, ToolsKeepTheLettersThatTheyRead) {
     enum class Tool { None, Vertices, Faces, Impostors };
