@@ -58,8 +58,13 @@ PassGoes OnOwnMesh(MousePass& pass) {
     if (IsDone(checked) || !CurrentObject(pass.scene)) {
         return apply(pass);
     }
-    if (IsClick(pass) || (IsPress(pass) && IsKeyDown(pass, Key::Space))) {
+    const bool isClick = IsClick(pass);
+    if (isClick || (IsPress(pass) && IsKeyDown(pass, Key::Space))) {
         ShowStatusText(pass.program, checked.message);
+    }
+    if (isClick) { // selecting the object again would say something else
+        ConsumeClick(pass);
+        return PassGoes::NoFurther;
     }
     return PassGoes::On;
 }
@@ -92,7 +97,7 @@ constexpr MouseTool mouseTools[] = {
     {IsCreatingFaces, OnOwnMesh<ApplyCreateFacesTool>},
     {IsLightClick, ApplyLightClick},
     {IsBoneClick, ApplyBonesEditTool},
-    {IsPullingThorns, ApplyThornClick},
+    {IsPullingThorns, OnOwnMesh<ApplyThornClick>},
     {IsPosingSegments, ApplySegmentClick},
     {IsPlacingClick, ApplyPlacingClick},
     {IsSurfacePlacingClick, ApplySurfacePlacingClick},

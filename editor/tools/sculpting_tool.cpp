@@ -325,7 +325,9 @@ void BrushObject(MousePass& pass, ObjectRef object, SculptBrushState& brush) {
     if (pass.mouse.buttonHeld && !footprint.nodes.empty()) {
         Sculpt(pass, stroke, object, touch, footprint, brush);
     } else if (IsPress(pass) && footprint.nodes.empty()) {
-        ShowStatusText(program, noVerticesInReach);
+        const bool isLimited = std::ranges::count(stroke.surface.isLocked, true) > 0;
+        ShowStatusText(program, isLimited ? "The brush only moves selected faces and vertices."
+                                          : noVerticesInReach);
     }
 }
 

@@ -115,10 +115,21 @@ void FindOtherObjects(MousePass& pass, const Object3D& mesh) {
     }
 }
 
+void SayWhatTakesNoPaint(MousePass& pass, const PaintHit& hit) {
+    if (!IsSlotUsed(pass.scene, {hit.slot})) {
+        ShowStatusText(pass.program, "This face has no texture that could be painted.");
+    } else if (HasSelectedFaces(*hit.mesh) && hit.mesh->faces[hit.centre.face].mark == 0) {
+        ShowStatusText(pass.program, "Only the selected faces take paint.");
+    }
+}
+
 void SprayDabAt(MousePass& pass, ObjectRef object, Vec2 place) {
     EditorProgram& program = pass.program;
     SpraySettings& spray = program.shares.Get<SpraySettings>();
     const PaintHit hit = FindHit(pass, object, place);
+    if (hit.mesh != nullptr && IsPress(pass)) {
+        SayWhatTakesNoPaint(pass, hit);
+    }
     const int slot = hit.slot;
     if (!IsTextureSlot(slot)) {
         return;

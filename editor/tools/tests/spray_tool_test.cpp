@@ -56,6 +56,18 @@ TEST_F(SprayToolTest, StrokesAreTakenBackOneByOneAndLaterAllAtOnce) {
     EXPECT_TRUE(SavedBytes() == before);
 }
 
+// The stroke is on other faces than the selected one.
+TEST_F(SprayToolTest, SaysThatOnlySelectedFacesTakePaint) {
+    Object3D& box = Mesh(left);
+    const auto far = std::ranges::find_if(
+        box.faces, [&](const ObjectFace& face) { return box.vertices[face.n0].z < 0; });
+    far->mark = 1;
+    box.changed = true;
+    Drag({-0.5f, 0, 1}, {0.5f, 0, 1});
+    EXPECT_EQ(RedTexels(), 0);
+    EXPECT_EQ(program.statusTip.statusTipText, "Only the selected faces take paint.");
+}
+
 // A slow frame sees the end of the way and the release at once. The next stroke begins anew.
 TEST_F(SprayToolTest, PaintsUpToTheRelease) {
     Drag({-0.5f, 0, 1}, {0.5f, 0, 1});

@@ -187,6 +187,11 @@ TEST_F(TexturePatchTest, InstancesSayThatTheyTakeNone) {
     Click({3, 0, 1});
     EXPECT_TRUE(UndoStepIds(program).empty());
     EXPECT_TRUE(program.statusTip.statusTipText.starts_with("This object is an instance"));
+    CurrentEditor(program).modes.poseAddedMode = false;
+    CurrentEditor(program).modes.brushingMode = true;
+    program.statusTip = {};
+    Click({3, 0, 1});
+    EXPECT_TRUE(program.statusTip.statusTipText.starts_with("This object is an instance"));
 }
 
 TEST_F(TexturePatchTest, TheObjectIsInflatedOutAndIn) {
