@@ -151,6 +151,16 @@ void RotateCurrentObject(Edit& edit, ObjectRef object, const Vec3& degrees, bool
     MoveObjects(edit, {object}, AboutPoint(AxisTurnMatrix(axis), JointOf(edit.scene, object)));
 }
 
+// Objects with a skeleton only go along when a multiple selection moves.
+Outcome CheckGroup(const SceneRecord& scene, const std::vector<ObjectRef>& objects) {
+    const auto isFigure = [&](ObjectRef object) { return SkeletonOf(scene, object) != nullptr; };
+    return std::ranges::all_of(objects, isFigure)
+               ? Refused(
+                     "Objects with bones are turned and scaled one by one, not in a multiple "
+                     "selection.")
+               : Done();
+}
+
 void RotateMultiSelection(Edit& edit, std::vector<ObjectRef> objects, const Vec3& degrees,
                           bool bakes) {
     std::erase_if(objects, [&](ObjectRef object) { return SkeletonOf(edit.scene, object); });
@@ -371,6 +381,9 @@ Outcome RotateSelection(Edit& edit, const Vec3& degrees, const TransformKeys& ke
         return NothingToDo();
     }
     if (scene.multiSelectMode && !keys.ctrl) {
+        if (Outcome checked = CheckGroup(scene, targets); !IsDone(checked)) {
+            return checked;
+        }
         RotateMultiSelection(edit, targets, degrees, keys.enter);
         return Done();
     }
@@ -406,6 +419,9 @@ Outcome GrowSelection(Edit& edit, const Vec3& amounts, const TransformKeys& keys
         return NothingToDo();
     }
     if (scene.multiSelectMode) {
+        if (Outcome checked = CheckGroup(scene, targets); !IsDone(checked)) {
+            return checked;
+        }
         GrowGroup(edit, targets, amounts, keys.enter);
         return Done();
     }

@@ -155,6 +155,15 @@ TEST_F(Transforming, TurnedObjectsTurnWithTheirGroup) {
     ExpectMoved(Sample::ball, before, AboutPoint(TurnMatrix({90, 0, 0}), centre));
 }
 
+TEST_F(Transforming, AGroupOfFiguresOnlyMoves) {
+    MakeCurrent(scene, Sample::figure);
+    scene.multiSelectMode = true;
+    StateOf(scene, Sample::figure).selected = true;
+    EXPECT_TRUE(IsDone(ApplyStep(edit, {.kind = StepKind::Move})));
+    EXPECT_FALSE(IsDone(ApplyStep(edit, {.kind = StepKind::Rotate})));
+    EXPECT_FALSE(IsDone(ApplyStep(edit, {.kind = StepKind::Scale})));
+}
+
 TEST_F(Transforming, MarkedFollowersMoveOnce) {
     MakeCurrent(scene, Sample::crate);
     const std::vector<Vec3> before = Points(Sample::follower);
