@@ -175,8 +175,9 @@ bool HasOuterBorder(const Object3D& object) {
             }
         }
     }
-    return !border.vertices.empty() && std::ranges::all_of(std::array{0, 2}, [&](int axis) {
-        return ObjectExtentAlongAxis(border, axis) >=
-               leastPart * ObjectExtentAlongAxis(*copy, axis);
-    });
+    return ShowsFacesAlongAxis(*copy, 1) && !border.vertices.empty() &&
+           std::ranges::all_of(std::array{0, 2}, [&](int axis) {
+               return ObjectExtentAlongAxis(border, axis) >=
+                      leastPart * ObjectExtentAlongAxis(*copy, axis);
+           });
 }

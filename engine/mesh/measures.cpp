@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "engine/math/axes.h"
 #include "engine/mesh/object3d.h"
 
 namespace {
@@ -110,6 +111,18 @@ float LongestEdgeLength(const Object3D& object) {
     float longest = 0;
     ForEachEdgeLengthSquared(object, [&](float squared) { longest = std::max(longest, squared); });
     return std::sqrt(longest);
+}
+
+bool ShowsFacesAlongAxis(const Object3D& object, int axis) {
+    constexpr double leastPart = 0.02; // sheets aren't quite flat
+    double seen = 0, whole = 0;
+    for (const ObjectFace& face : object.faces) {
+        const auto [p0, p1, p2] = FaceCorners(object, face);
+        const Vec3 normal = Cross(p1 - p0, p2 - p0);
+        seen += std::abs(AxisValue(normal, axis));
+        whole += Vec3Length(normal);
+    }
+    return seen > leastPart * whole;
 }
 
 float MaxVertexY(const Object3D& object) {

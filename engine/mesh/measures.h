@@ -30,6 +30,10 @@ float BoundingBoxVolume(const Object3D& object);
 float MeanEdgeLength(const Object3D& object); // over all faces, so that inner edges count twice
 float LongestEdgeLength(const Object3D& object);
 
+// Whether faces are seen when one looks along x, y or z (0 to 2): not those of a sheet that lies
+// along that axis.
+bool ShowsFacesAlongAxis(const Object3D& object, int axis);
+
 // Without vertices -1,000,000 and 1,000,000.
 float MaxVertexY(const Object3D& object);
 float MinVertexY(const Object3D& object);

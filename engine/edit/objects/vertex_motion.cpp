@@ -302,10 +302,12 @@ void TwistObjectAlongAxis(Object3D& mesh, float highDegrees, float lowDegrees, c
     const auto height = [&](const ObjectVertex& vertex) { return Vec3Dot(Position(vertex), axis); };
     const auto [lowest, highest] = std::ranges::minmax_element(mesh.vertices, {}, height);
     const float low = height(*lowest), length = height(*highest) - low;
+    constexpr float flat = 1e-5f; // what is left there is rounding
+    const bool isFlat = length <= flat * ObjectRadius(mesh);
     const Mat4 highTurn = AxisTurnMatrix(axis * -highDegrees);
     const Mat4 lowTurn = AxisTurnMatrix(axis * -lowDegrees);
     DeformWholeMesh(mesh, [&](const Vec3& p) {
-        const float t = length > 0 ? (Vec3Dot(p, axis) - low) / length : 0;
+        const float t = isFlat ? 0 : (Vec3Dot(p, axis) - low) / length;
         return MixKeys(Transformed(p, lowTurn), Transformed(p, highTurn), t);
     });
 }

@@ -290,7 +290,7 @@ bool VolumThickness(Object3D& object, const VolumOptions& options) {
     BuildFaceNeighboursWelded(*back);
     const Places places = FindPlaces(*back);
     std::vector<int> frontier = FindBorder(*back, places);
-    if (frontier.empty()) {
+    if (frontier.empty() || !ShowsFacesAlongAxis(object, options.axis)) {
         return false;
     }
     std::vector<int> originOf(back->vertices.size(), -1); // places at the border, by places
@@ -391,7 +391,7 @@ std::vector<float> FindHeights(const Object3D& object, const Places& places, int
 
 std::unique_ptr<Object3D> CompleteThickness(const Object3D& source, int axis, bool isRounded) {
     assert(IsSoundMesh(source) && axis >= 0 && axis <= 2);
-    constexpr float anyMapDistance = 100, rise = 1.75f;
+    constexpr float anyMapDistance = 100, rise = 1.75f, flat = 1e-4f;
     const std::unique_ptr<Object3D> copy = DuplicateObject3D(source);
     for (ObjectFace& face : copy->faces) {
         face.mark = 0;
@@ -405,11 +405,14 @@ std::unique_ptr<Object3D> CompleteThickness(const Object3D& source, int axis, bo
     const std::unique_ptr<Object3D> back = DuplicateObjectFlipped(*body);
     BuildFaceNeighboursWelded(*back);
     const Places places = FindPlaces(*back);
-    if (FindBorder(*back, places).empty()) {
+    if (FindBorder(*back, places).empty() || !ShowsFacesAlongAxis(*body, axis)) {
         return nullptr;
     }
     const float direction = DirectionBehind(*body, axis);
     const std::vector<float> heights = FindHeights(*back, places, axis, direction);
+    if (*std::ranges::max_element(heights) <= flat * ObjectRadius(*body)) {
+        return nullptr;
+    }
     for (int i = 0; i < VertexCount(*back); i++) {
         MoveAlongAxis(*back, i, axis, direction * heights[places.of[i]] * rise);
     }

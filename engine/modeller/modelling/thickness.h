@@ -17,9 +17,11 @@ struct VolumOptions {
     bool isCapped = false;  // far vertices move less
 };
 // Gives the surface a round back: a copy, which the open edges hold, and which rises along the axis
-// with the distance from them. Its inner vertices are selected. False: there are no open edges.
+// with the distance from them. Its inner vertices are selected. False: there are no open edges, or
+// the surface lies along the axis.
 bool VolumThickness(Object3D& object, const VolumOptions& options);
 
 // The back rises by as much as the surface rises from its border, ring by ring, so a dome becomes a
-// lens. Null: there are no open edges. The result is welded, and rounded with the flag.
+// lens. Null: there are no open edges, or the surface is flat or lies along the axis. The result is
+// welded, and rounded with the flag.
 std::unique_ptr<Object3D> CompleteThickness(const Object3D& source, int axis, bool isRounded);

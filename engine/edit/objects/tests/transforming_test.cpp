@@ -279,6 +279,17 @@ TEST_F(Transforming, ScaleStepsSpreadPlainObjects) {
     }
 }
 
+// Imported sheets are flat but for rounding, which is no height to twist by.
+TEST_F(Transforming, FlatSheetsTwistAsAWhole) {
+    Object3D& sheet = MeshOf(scene, Sample::ground);
+    for (int i = 0; i < VertexCount(sheet); i++) {
+        sheet.vertices[i].y = static_cast<float>(i % 2) * 1e-6f;
+    }
+    const float edge = LongestEdgeLength(sheet);
+    TwistObjectAlongAxis(sheet, 90, 0, {0, 1, 0});
+    EXPECT_FLOAT_EQ(LongestEdgeLength(sheet), edge);
+}
+
 TEST_F(Transforming, ShrinkingNeverFlattens) {
     MakeCurrent(scene, Sample::block);
     for (const bool grows : {false, false, false, true}) {

@@ -497,6 +497,14 @@ TEST_F(RemodellingTest, ToolsForTerrainsLeaveBodiesAlone) {
         }
         EXPECT_TRUE(IsDone(c.apply(edit)));
         faces = front;
+        const auto standUp = [&] {
+            for (ObjectVertex& vertex : Mesh(Sample::ground).vertices) {
+                std::swap(vertex.y, vertex.z);
+            }
+        };
+        standUp(); // a curtain
+        EXPECT_EQ(c.apply(edit).kind, OutcomeKind::Refused);
+        standUp();
     }
 }
 

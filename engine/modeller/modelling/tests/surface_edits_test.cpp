@@ -168,6 +168,7 @@ TEST(Thickness, ARoundBackHangsOnTheBorder) {
         EXPECT_GT(ObjectExtentAlongAxis(body, 1), 1);
         EXPECT_LT((MaxVertexY(body) + MinVertexY(body)) * up, 0);
     }
+    EXPECT_FALSE(VolumThickness(sheet, {.axis = 0})); // along the sheet
     Object3D cube = WithNormals(MakeSplitCube());
     EXPECT_FALSE(VolumThickness(cube, {}));
     EXPECT_EQ(FaceCount(cube), 12);
@@ -175,6 +176,9 @@ TEST(Thickness, ARoundBackHangsOnTheBorder) {
 
 TEST(Thickness, ADomeBecomesALens) {
     Object3D dome = MakeGrid(8);
+    for (const int axis : {0, 1, 2}) {
+        EXPECT_EQ(CompleteThickness(dome, axis, false), nullptr); // it is still flat
+    }
     for (ObjectVertex& vertex : dome.vertices) {
         vertex.y = vertex.x * (8 - vertex.x) * vertex.z * (8 - vertex.z) / 128;
     }
