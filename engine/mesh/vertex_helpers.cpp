@@ -31,29 +31,42 @@ void BindVertex(ObjectVertex& vertex, std::span<BoneWeight> weights, int boneIfN
     }
 }
 
-void BindBetween(ObjectVertex& vertex, const ObjectVertex& a, const ObjectVertex& b) {
-    if (a.bones == b.bones) {
-        vertex.bones = a.bones;
-        for (size_t i = 0; i < a.weights.size(); i++) {
-            vertex.weights[i] = (a.weights[i] + b.weights[i]) * 0.5f;
+void BindToMean(ObjectVertex& vertex, std::span<const ObjectVertex* const> others,
+                std::span<const float> shares) {
+    constexpr size_t mostOthers = 3, bonesOfEach = 4;
+    assert(!others.empty() && others.size() <= mostOthers && others.size() == shares.size());
+    const std::array<uint16_t, bonesOfEach> bones = others[0]->bones;
+    if (std::ranges::all_of(others, [&](const auto* other) { return other->bones == bones; })) {
+        std::array<float, bonesOfEach> weights = {};
+        for (size_t i = 0; i < others.size(); i++) {
+            for (size_t j = 0; j < bonesOfEach; j++) {
+                weights[j] += others[i]->weights[j] * shares[i];
+            }
         }
+        vertex.bones = bones;
+        vertex.weights = weights;
         return;
     }
-    std::array<BoneWeight, 8> weights;
+    std::array<BoneWeight, mostOthers * bonesOfEach> weights;
     size_t count = 0;
-    for (const ObjectVertex* end : {&a, &b}) {
-        const float sum = std::accumulate(end->weights.begin(), end->weights.end(), 0.0f);
-        for (size_t i = 0; i < end->weights.size(); i++) {
-            const float weight = sum > 0 ? end->weights[i] / sum : (i == 0 ? 1.0f : 0.0f);
+    for (size_t i = 0; i < others.size(); i++) {
+        const ObjectVertex& other = *others[i];
+        const float sum = std::accumulate(other.weights.begin(), other.weights.end(), 0.0f);
+        for (size_t j = 0; j < bonesOfEach; j++) {
+            const float weight = sum > 0 ? other.weights[j] / sum : (j == 0 ? 1.0f : 0.0f);
             const auto last = weights.begin() + count;
-            const auto same = std::find_if(weights.begin(), last, [&](const BoneWeight& other) {
-                return other.bone == end->bones[i];
+            const auto same = std::find_if(weights.begin(), last, [&](const BoneWeight& known) {
+                return known.bone == other.bones[j];
             });
             count += same == last ? 1 : 0;
-            *same = {end->bones[i], (same == last ? 0 : same->weight) + weight};
+            *same = {other.bones[j], (same == last ? 0 : same->weight) + weight * shares[i]};
         }
     }
-    BindVertex(vertex, {weights.data(), count}, a.bones[0]);
+    BindVertex(vertex, {weights.data(), count}, bones[0]);
+}
+
+void BindBetween(ObjectVertex& vertex, const ObjectVertex& a, const ObjectVertex& b) {
+    BindToMean(vertex, std::array{&a, &b}, std::array{0.5f, 0.5f});
 }
 
 void RecomputeObjectBounds(Object3D& object) {

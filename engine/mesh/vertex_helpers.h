@@ -18,9 +18,11 @@ struct BoneWeight {
 // Without any it follows the given bone. Reorders the list.
 void BindVertex(ObjectVertex& vertex, std::span<BoneWeight> weights, int boneIfNone);
 
-// The vertex stands halfway between two others and moves as the middle of them does. Without bones,
-// the weights are a colour.
-void BindBetween(ObjectVertex& vertex, const ObjectVertex& a, const ObjectVertex& b);
+// The vertex moves as the mean of up to three others does, by shares that add up to 1. Without
+// bones, the weights are a colour.
+void BindToMean(ObjectVertex& vertex, std::span<const ObjectVertex* const> others,
+                std::span<const float> shares);
+void BindBetween(ObjectVertex& vertex, const ObjectVertex& a, const ObjectVertex& b); // halfway
 
 // After new geometry: no face is selected or tagged, and the box is that of the vertices.
 void RecomputeObjectBounds(Object3D& object);

@@ -1,13 +1,18 @@
 #include "engine/edit/remodelling/textured_remeshing.h"
 
+#include <algorithm>
+
 #include "engine/edit/files/outer_meshes.h"
 #include "engine/edit/mapping/new_textures.h"
 #include "engine/edit/textures/slot_edits.h"
+#include "engine/geometry/face_pieces.h"
 #include "engine/geometry/point_tree.h"
 #include "engine/image/slot_pictures.h"
+#include "engine/mesh/face_tree.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/vertex_helpers.h"
 #include "engine/modeller/clouds/point_normals.h"
 #include "engine/scene/scene_objects.h"
 #include "engine/scene/scene_record.h"
@@ -44,18 +49,43 @@ std::vector<std::unique_ptr<Object3D>> CopyAddedObjects(SceneRecord& scene, Obje
     return copies;
 }
 
+// Each vertex moves as the place of the old surface does that lies nearest.
 void TakeBonesOfNearest(Object3D& mesh, const Object3D& old) {
     std::vector<Vec3> places;
     for (const ObjectVertex& vertex : old.vertices) {
         places.push_back(Position(vertex));
     }
     const NearestPointTree tree(places);
-    for (ObjectVertex& vertex : mesh.vertices) {
-        if (const int nearest = tree.Nearest(Position(vertex)); nearest >= 0) {
-            vertex.weights = old.vertices[nearest].weights;
-            vertex.bones = old.vertices[nearest].bones;
+    const FaceTree faces = BuildFaceTree(old, FacePositions::Stored);
+    const auto bind = [&](ObjectVertex& vertex) {
+        const Vec3 place = Position(vertex);
+        const int nearest = tree.Nearest(place);
+        if (nearest < 0) {
+            return;
         }
-    }
+        vertex.weights = old.vertices[nearest].weights;
+        vertex.bones = old.vertices[nearest].bones;
+        // The surface may be nearer between its vertices.
+        float distance = Vec3Length(places[nearest] - place);
+        const ProbeBox box = {{place.x - distance, place.y - distance, place.z - distance},
+                              {place.x + distance, place.y + distance, place.z + distance}};
+        for (const int number : FindFacesInBox(faces, box)) {
+            const ObjectFace& face = old.faces[number];
+            const std::array<Vec3, 3> corners = FaceCorners(old, face);
+            const std::array<float, 3> shares = FindShares(corners, place);
+            const float away = Vec3Length(Blend(corners, shares) - place);
+            if (away < distance) {
+                distance = away;
+                BindToMean(vertex,
+                           std::array{&old.vertices[face.n0], &old.vertices[face.n1],
+                                      &old.vertices[face.n2]},
+                           shares);
+            }
+        }
+    };
+    ParallelFor(VertexCount(mesh), parallelGrain, [&](int begin, int end) {
+        std::for_each(mesh.vertices.begin() + begin, mesh.vertices.begin() + end, bind);
+    });
 }
 
 // Many scans come without normals, and their surfaces would have no outside.

@@ -275,6 +275,20 @@ TEST_F(RemodellingTest, DelaunaySurfacesShowEachTextureWhereItWas) {
     EXPECT_LT(others, FaceCount(mesh) / 10); // at the border
 }
 
+// Else they would break where they bend.
+TEST_F(RemodellingTest, RemodelizedFiguresFollowTheirBonesEvenly) {
+    MakeCurrent(scene, Sample::figure);
+    for (ObjectVertex& vertex : Mesh(Sample::figure).vertices) {
+        vertex.bones = {0, 1, 0, 0};
+        vertex.weights = {0.5f + vertex.y / 2, 0.5f - vertex.y / 2, 0, 0};
+    }
+    ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) { return RemodelizeByDelaunay(run, {}); })));
+    for (const ObjectVertex& vertex : Mesh(Sample::figure).vertices) {
+        const float upper = vertex.weights[vertex.bones[0] == 1 ? 0 : 1];
+        EXPECT_NEAR(upper, 0.5f - vertex.y / 2, 0.05f);
+    }
+}
+
 // A copy that was moved away, and one at the same place with another origin.
 TEST_F(RemodellingTest, TexturesComeFromTheSecondObject) {
     for (const bool hasOtherOrigin : {false, true}) {
