@@ -178,7 +178,7 @@ bool IsBentByBones(const Object3D& object, const ObjectFace& face) {
 struct RegionRules {
     float minimumDot = 0;     // between the normals of a region's first face and the others
     bool keepsArea = false;   // also of narrow faces and of tiny holes
-    bool keepsBorder = false; // with keepsArea: all points on open edges stay
+    bool keepsBorder = false; // all points on open edges stay
     // Regions keep the points that others need, so that closed meshes stay closed.
     bool sharesOutlines = true;
 };
@@ -205,7 +205,8 @@ public:
             if (regionOf[face] >= 0) {
                 continue;
             }
-            if (rules.keepsArea || HasAreaInKey(source, source.faces[face]) ||
+            if (rules.keepsArea || (rules.keepsBorder && HasOpenEdge(face)) ||
+                HasAreaInKey(source, source.faces[face]) ||
                 IsBentByBones(source, source.faces[face])) {
                 BeginRegion(face, tag);
             } else {
@@ -248,6 +249,8 @@ private:
         ContourList contours, simplified;
         std::vector<std::array<int, 3>> triangles;
     };
+
+    bool HasOpenEdge(int face) const { return std::ranges::min(neighbours[face]) < 0; }
 
     int RegionCount() const { return static_cast<int>(regions.size()); }
 
@@ -609,9 +612,9 @@ std::unique_ptr<Object3D> CleanEnlarged(const Object3D& source, Clean clean) {
     return result;
 }
 
-std::unique_ptr<Object3D> CleanWholeRegions(const Object3D& source) {
+std::unique_ptr<Object3D> CleanWholeRegions(const Object3D& source, bool keepsBorder = false) {
     assert(IsSoundMesh(source));
-    RegionBuilder builder(source, {.minimumDot = 1 - SMALL_EPSILON});
+    RegionBuilder builder(source, {.minimumDot = 1 - SMALL_EPSILON, .keepsBorder = keepsBorder});
     std::vector<int> faces(source.faces.size());
     std::iota(faces.begin(), faces.end(), 0);
     builder.Collect(faces, 0, [](const ObjectFace&) { return true; });
@@ -652,8 +655,9 @@ std::unique_ptr<Object3D> MergeCutFaces(const Object3D& source, int tagCount) {
     return MergeCoplanar(source, tagCount, {.keepsArea = true, .sharesOutlines = false});
 }
 
-std::unique_ptr<Object3D> CleanFaces(const Object3D& source) {
-    return CleanEnlarged(source, CleanWholeRegions);
+std::unique_ptr<Object3D> CleanFaces(const Object3D& source, bool keepsBorder) {
+    return CleanEnlarged(
+        source, [=](const Object3D& large) { return CleanWholeRegions(large, keepsBorder); });
 }
 
 std::unique_ptr<Object3D> WeldAndCleanFaces(const Object3D& source) {

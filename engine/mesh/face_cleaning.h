@@ -27,7 +27,8 @@ std::unique_ptr<Object3D> MergeCoplanarFacesExactly(const Object3D& source, int 
 std::unique_ptr<Object3D> MergeCutFaces(const Object3D& source, int tagCount);
 
 // Cleans up after modelling steps: normals in a region agree to within 2.5 degrees, whatever the
-// tags of the faces. The result has none.
-std::unique_ptr<Object3D> CleanFaces(const Object3D& source);
+// tags of the faces. The result has none. With `keepsBorder` open edges stay as they are, for what
+// is joined to them.
+std::unique_ptr<Object3D> CleanFaces(const Object3D& source, bool keepsBorder = false);
 // Welds the vertices first.
 std::unique_ptr<Object3D> WeldAndCleanFaces(const Object3D& source);

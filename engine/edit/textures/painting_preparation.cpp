@@ -65,12 +65,12 @@ void KeepShading(Object3D& mesh, const Object3D& source) {
 }
 
 // Regions end where vertices aren't shared, so they are first joined. What moves by its vertices
-// keeps them all.
+// keeps them all, and open edges theirs: the wall of a hole may be an object of its own.
 std::unique_ptr<Object3D> MappedForPainting(Object3D& copy, bool isFigure) {
     std::unique_ptr<Object3D> mesh;
     if (copy.keys.empty() && !isFigure) {
         mesh = MergeCloseVerticesDefault(copy);
-        mesh = mesh != nullptr ? WeldAndCleanFaces(*mesh) : nullptr;
+        mesh = mesh != nullptr ? CleanFaces(*mesh, true) : nullptr;
     }
     if (mesh == nullptr || mesh->faces.empty()) {
         mesh = DuplicateObject3D(copy);

@@ -1,9 +1,11 @@
 #include "engine/edit/textures/painting_preparation.h"
 
 #include <array>
+#include <set>
 
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/textures/procedural_textures.h"
+#include "engine/geometry/boundary_loops.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/modeller/mapping/chart_texels.h"
 #include "engine/scene/scene_textures.h"
@@ -65,6 +67,27 @@ TEST_F(EditTest, FiguresKeepWhatBends) {
         ASSERT_TRUE(IsDone(outcome)) << outcome.message;
         EXPECT_EQ(FaceCount(Mesh(Sample::figure)), faces);
     }
+}
+
+// The wall of a hole is an object of its own, and both together are closed.
+TEST_F(EditTest, OpenEdgesKeepTheirPointsUnderPaint) {
+    CreateGridMesh(Mesh(Sample::ground), 2, 2, 8);
+    MakeCurrent(scene, Sample::ground);
+    const auto openPlaces = [&] {
+        Object3D& mesh = Mesh(Sample::ground);
+        const std::vector<char> isOpen = FindOpenVertices(mesh);
+        std::set<std::array<float, 3>> places;
+        for (int i = 0; i < VertexCount(mesh); i++) {
+            if (isOpen[i] != 0) {
+                const Vec3 place = Position(mesh.vertices[i]);
+                places.insert({place.x, place.y, place.z});
+            }
+        }
+        return places;
+    };
+    const auto before = openPlaces();
+    ASSERT_TRUE(IsDone(PrepareObjectForPainting(edit, {.mapping = true})));
+    EXPECT_EQ(openPlaces(), before);
 }
 
 TEST_F(EditTest, OnlyAPlaceOnAPictureIsReadyForPainting) {
