@@ -165,6 +165,9 @@ PassGoes ApplyVertexBrush(MousePass& pass) {
     EditorProgram& program = pass.program;
     VertexBrushState& brush = program.shares.Get<VertexBrushState>();
     SizeByKeys(pass, brush);
+    if (pass.mouse.buttonHeld && !IsPress(pass)) {
+        return PassGoes::On; // a drag that began beside the object
+    }
     const ObjectRef object = *CurrentObject(pass.scene);
     const bool isInView =
         program.input.cursorRegion == CursorRegion::Viewport && !program.input.panelMouseCapture;
@@ -188,10 +191,10 @@ PassGoes ApplyVertexBrush(MousePass& pass) {
         } else {
             SelectVertices(pass, mesh, vertices);
         }
+        pass.mouse.buttonHeld = false; // until the next press, also beside the object
+        pass.mouse.toolConsumed = true;
         RequestFrame(program);
     }
-    // A press on the object is the brush's until its release.
-    pass.mouse.toolConsumed |= pass.mouse.buttonHeld;
     pass.mouse.clickReleased = false;
     return PassGoes::NoFurther;
 }

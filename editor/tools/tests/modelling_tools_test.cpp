@@ -223,6 +223,28 @@ TEST_F(ModellingToolsTest, TheBrushPaintsWeightsOfFigures) {
     EXPECT_EQ(followers(), 0);
 }
 
+// Wherever the pointer goes until its release.
+TEST_F(ModellingToolsTest, ADragWithTheBrushTurnsTheCameraIfItBeganBesideTheObject) {
+    Scene().vertexSelectMode = true;
+    Hold({Key::Ctrl, Key::LeftCtrl});
+    for (const bool beginsBeside : {false, true}) {
+        const Vec3 inside = {0, 0, 0}, beside = {1.6f, 0, 0};
+        Scene().orbitAngles.yaw = 0;
+        Frame();
+        PointAt(beginsBeside ? inside : beside);
+        const int end = program.input.mouseX;
+        PointAt(beginsBeside ? beside : inside);
+        Button(leftButton, true);
+        program.input.mouseX = end;
+        Frame();
+        const int yaw = Scene().orbitAngles.yaw;
+        program.input.mouseX++;
+        Frame();
+        EXPECT_EQ(Scene().orbitAngles.yaw != yaw, beginsBeside);
+        Button(leftButton, false);
+    }
+}
+
 TEST_F(ModellingToolsTest, TheBrushSelectsOneSide) {
     Scene().vertexSelectMode = true;
     program.shares.Get<VertexBrushState>().brushRadius = 10;
