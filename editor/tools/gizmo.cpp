@@ -182,7 +182,7 @@ Outcome Scale(Edit& edit, const GizmoDrag& drag, float steps) {
         return NothingToDo();
     }
     if (edit.scene.superRender && !object->added) {
-        return NothingToDo(); // its baked light wouldn't fit any more
+        return Refused("The baked light wouldn't fit any more: leave \"Rendering\" first.");
     }
     if (Outcome checked = CheckOwnMeshes(edit.scene, {*object});
         !IsDone(checked) && !edit.scene.multiSelectMode) {
@@ -193,7 +193,7 @@ Outcome Scale(Edit& edit, const GizmoDrag& drag, float steps) {
         return GrowSelection(edit, UnitAxis(drag.grip.handle) * (length * steps), {});
     }
     if (SkeletonOf(edit.scene, *object) != nullptr) {
-        return NothingToDo();
+        return Refused("Objects with bones are scaled along one axis at a time: release Space.");
     }
     // Step by step, so that no drag is quick enough to turn the object inside out.
     const float factor = std::pow(1 + partOfAmount * length, steps);
