@@ -115,7 +115,7 @@ bool SelectsShownObjects(EditorProgram& program) {
 
 void Delete(EditorProgram& program, const CommandCall& call) {
     if (!SelectsShownObjects(program)) {
-        ShowStatusText(program, "THE SELECTED OBJECT IS HIDDEN");
+        ShowStatusText(program, "The selected object is hidden.");
         return;
     }
     RunEdit(program, call.id,

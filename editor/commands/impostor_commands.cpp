@@ -213,7 +213,7 @@ void CreateEquation(EditorProgram& program, const CommandCall& call) {
 
 void ArmArtistMesh(EditorProgram& program, const CommandCall&) {
     CurrentEditor(program).modes.artistMeshMode = 1;
-    ShowStatusText(program, "DRAW A LINE");
+    ShowStatusText(program, "Draw a line in the view.");
 }
 
 DialogFlow AskForGeneratorScript(EditorProgram& program) {

@@ -9,7 +9,7 @@ namespace {
 void PlayOrStop(EditorProgram& program, const CommandCall&) {
     if (!InAnyMode(program, Mode::Game) &&
         InAnyMode(program, Mode::Faces | Mode::Vertices | Mode::Mapper | Mode::Lights)) {
-        ShowStatusText(program, "NOT IN THIS MODE");
+        ShowStatusText(program, "No game starts while faces, vertices, lamps or maps are edited.");
     } else {
         DoPlayGame(program);
     }

@@ -108,7 +108,7 @@ void ToggleDetails(EditorProgram& program, const CommandCall&) {
     if (CurrentScene(program).superRender) {
         OptionsOf(program).detailsOverlay = !OptionsOf(program).detailsOverlay;
     } else {
-        ShowStatusText(program, "ONLY WITH CALCULATED LIGHTING");
+        ShowStatusText(program, "Only with calculated lighting.");
     }
 }
 

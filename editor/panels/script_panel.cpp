@@ -35,7 +35,7 @@ void CopyGlobalNames(EditorProgram& program, int) {
     const ProjectScripts& scripts = CurrentSession(program).game->scripts;
     const ScriptProgram* script = scripts.programs[scripts.shown].get();
     if (script == nullptr) {
-        ShowStatusText(program, "THE SCRIPT IS NOT COMPILED");
+        ShowStatusText(program, "The script is not compiled.");
         return;
     }
     std::string text;

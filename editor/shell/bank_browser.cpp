@@ -287,7 +287,7 @@ void TakeObject(EditorProgram& program, const OpenBank& bank) {
             },
             {.keepStep = KeepStep::Never}); // the scene looks as before
     if (CurrentScene(program).editTargetAdded) {
-        ShowStatusText(program, "SELECT A WORLD OBJECT TO SET COPIES ON IT");
+        ShowStatusText(program, "Select a world object to set copies on it.");
     } else if (!CurrentEditor(program).modes.poseAddedMode) {
         TogglePoseReplicates(program); // which tells what to select first if it can't begin
     }

@@ -84,7 +84,7 @@ DialogFlow LaunchVr(EditorProgram& program) {
     const std::string folder = ResolvePath("VR/data", program.folders.data);
     VrLaunch& launch = program.shares.Get<VrLaunch>();
     if (*launch.isPlaying) { // it reads the files that would be written anew
-        ShowStatusText(program, "THE PLAYER IS RUNNING");
+        ShowStatusText(program, "The player is running.");
         co_return;
     }
     // The shown project is written as it is, all others are copied from their files. So is its own

@@ -57,7 +57,7 @@ void RunGenerator(MousePass& pass, const MeshStroke& stroke) {
     EditorProgram& program = pass.program;
     ArtistMesh& artist = program.shares.Get<ArtistMesh>();
     if (stroke.size() < fewestPoints) {
-        ShowStatusText(program, "DRAW A LONGER LINE");
+        ShowStatusText(program, "Draw a longer line.");
         return;
     }
     if (pass.scene.editTargetAdded) {

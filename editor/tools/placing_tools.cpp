@@ -64,7 +64,7 @@ void PlaceLightAtCursor(EditorProgram& program) {
     const PickRay ray = CursorRay(program);
     const Picked picked = PickCurrentObjectHits(scene, ray);
     if (picked.object < 0) {
-        ShowStatusText(program, "CLICK ON THE SELECTED OBJECT");
+        ShowStatusText(program, "New lamps go on the selected object: click there.");
         return;
     }
     const ObjectRef object = {picked.pickedTableAdded, picked.object};

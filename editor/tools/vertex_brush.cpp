@@ -120,7 +120,7 @@ void PaintWeights(MousePass& pass, ObjectRef object, const std::vector<int>& ver
     constexpr int paintStep = CommandId::PanelStep;
     const int bone = PaintedBone(pass, object);
     if (bone < 0) {
-        ShowStatusText(pass.program, "SELECT A BONE FIRST");
+        ShowStatusText(pass.program, "Select a bone first.");
         return;
     }
     RecordUndoStep(pass.program, paintStep);

@@ -132,7 +132,7 @@ TEST_F(EditingTools, ClicksPlaceAndSelectLamps) {
     Frame();
     Click(PlaceOf(ObjectOf(Scene(), right)).position);
     EXPECT_EQ(Scene().lightCount, 0);
-    EXPECT_EQ(program.statusTip.statusTipText, "CLICK ON THE SELECTED OBJECT");
+    EXPECT_EQ(program.statusTip.statusTipText, "New lamps go on the selected object: click there.");
     Click({0, 0, 0});
     ASSERT_EQ(Scene().lightCount, 1);
     const Vec3 lamp = Scene().lights[0].fixed.position;
