@@ -454,6 +454,26 @@ TEST(ShippedTemplates, BoxesFallOnAFloorWhereThereIsNoWorld) {
     EXPECT_THAT(game.logged, testing::ElementsAre("24 1"));
 }
 
+TEST(ShippedTemplates, BodiesHangOnTheLinksOfTheMenus) {
+    TestGameOptions options = Options();
+    options.scene = TestScene::Empty;
+    TestGame game(options);
+    for (const char* text : {"", "SLINK (THIS)"}) {
+        auto body = std::make_unique<Object3D>();
+        CreateBoxMesh(*body, 1, 1, 1);
+        body->y = -5;
+        body->x = *text == 0 ? 0.0f : 9.0f;
+        body->objectText = text;
+        AddAddedObject(game.scene, std::move(body));
+    }
+    PlayChanged(game, "physics", "physics-links",
+                {{"void CLOSE()\n{",
+                  "void CLOSE()\n{ vector low, falls, hangs;"
+                  "addedGetBounds(0, low, falls); addedGetBounds(1, low, hangs);"
+                  "LOGall(falls.y > -1, abs(hangs.y + 4.5) < 0.1);"}});
+    EXPECT_THAT(game.logged, testing::ElementsAre("1 1"));
+}
+
 // ---- Pieces
 
 std::vector<uint8_t> BytesOf(std::string_view text) {
