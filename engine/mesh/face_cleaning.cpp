@@ -637,9 +637,11 @@ std::unique_ptr<Object3D> MergeCoplanar(const Object3D& source, int tagCount, Re
 
 } // namespace
 
-std::unique_ptr<Object3D> MergeCoplanarFaces(const Object3D& source, int tagCount) {
-    auto result = CleanEnlarged(
-        source, [&](const Object3D& large) { return MergeCoplanar(large, tagCount, {}); });
+std::unique_ptr<Object3D> MergeCoplanarFaces(const Object3D& source, int tagCount,
+                                             bool keepsBorder) {
+    auto result = CleanEnlarged(source, [&](const Object3D& large) {
+        return MergeCoplanar(large, tagCount, {.keepsBorder = keepsBorder});
+    });
     for (ObjectVertex& vertex : result->vertices) {
         vertex.keyFlag = 0;
     }

@@ -15,11 +15,12 @@ struct Object3D;
 
 // Optimises a mesh without a visible change: normals in a region agree to coplanarToleranceScale *
 // TINY_EPSILON. Regions keep to one tag, which their new faces keep, and faces whose tag isn't one
-// of 0 to tagCount - 1 are left out.
-std::unique_ptr<Object3D> MergeCoplanarFaces(const Object3D& source, int tagCount = 1);
+// of 0 to tagCount - 1 are left out. With `keepsBorder`, here and below, open edges stay as they
+// are, for what is joined to them.
+std::unique_ptr<Object3D> MergeCoplanarFaces(const Object3D& source, int tagCount = 1,
+                                             bool keepsBorder = false);
 // As the first, for meshes whose regions have to go on fitting together: outlines lose only points
-// that rounding keeps off a straight line, and narrow faces stay. With `keepsBorder` open edges
-// stay as they are, for what is joined to them.
+// that rounding keeps off a straight line, and narrow faces stay.
 std::unique_ptr<Object3D> MergeCoplanarFacesExactly(const Object3D& source, int tagCount,
                                                     bool keepsBorder = false);
 // As the second, for what is cut and merged over and over, as by shadows: regions also lose points
@@ -27,8 +28,7 @@ std::unique_ptr<Object3D> MergeCoplanarFacesExactly(const Object3D& source, int 
 std::unique_ptr<Object3D> MergeCutFaces(const Object3D& source, int tagCount);
 
 // Cleans up after modelling steps: normals in a region agree to within 2.5 degrees, whatever the
-// tags of the faces. The result has none. With `keepsBorder` open edges stay as they are, for what
-// is joined to them.
+// tags of the faces. The result has none.
 std::unique_ptr<Object3D> CleanFaces(const Object3D& source, bool keepsBorder = false);
 // Welds the vertices first.
 std::unique_ptr<Object3D> WeldAndCleanFaces(const Object3D& source);

@@ -204,9 +204,9 @@ Outcome ApplyTextureScript(Edit& edit, const ProceduralTexture& options) {
         return Refused(allTexturesUsedMessage);
     }
     const Object3D& mesh = ObjectOf(scene, objects[0]);
-    // What moves by its vertices keeps them all.
+    // What moves by its vertices keeps them all, and open edges theirs, as under paint.
     const bool isMoved = !mesh.keys.empty() || IsFigure(scene, objects[0]);
-    work.mesh = isMoved ? DuplicateObject3D(mesh) : OptimizeObject(mesh);
+    work.mesh = isMoved ? DuplicateObject3D(mesh) : OptimizeObject(mesh, true);
     if (work.mesh == nullptr || work.mesh->faces.empty()) {
         return NothingToDo();
     }

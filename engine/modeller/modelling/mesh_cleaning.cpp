@@ -93,14 +93,14 @@ uint64_t EdgeKey(int a, int b) {
     return static_cast<uint64_t>(a) << 32 | static_cast<uint32_t>(b);
 }
 
-std::unique_ptr<Object3D> Optimize(const Object3D& copy) {
+std::unique_ptr<Object3D> Optimize(const Object3D& copy, bool keepsBorder) {
     std::unique_ptr<Object3D> welded =
         MergeCloseVertices(copy, WeldDistance(copy), SMALL_EPSILON, true);
     if (welded == nullptr) {
         return nullptr;
     }
     ClearMarks(*welded);
-    std::unique_ptr<Object3D> merged = MergeCoplanarFaces(*welded);
+    std::unique_ptr<Object3D> merged = MergeCoplanarFaces(*welded, 1, keepsBorder);
     return merged != nullptr && !merged->faces.empty() ? std::move(merged) : std::move(welded);
 }
 
@@ -155,8 +155,9 @@ std::unique_ptr<Object3D> DropBadFaces(const Object3D& copy, bool thorough) {
 
 } // namespace
 
-std::unique_ptr<Object3D> OptimizeObject(const Object3D& source) {
-    return CleanAtWorkingSize(source, Optimize);
+std::unique_ptr<Object3D> OptimizeObject(const Object3D& source, bool keepsBorder) {
+    return CleanAtWorkingSize(source,
+                              [=](const Object3D& copy) { return Optimize(copy, keepsBorder); });
 }
 
 std::unique_ptr<Object3D> CleanFacesAtScale(const Object3D& source, float scale) {

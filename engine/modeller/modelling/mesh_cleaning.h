@@ -7,8 +7,9 @@
 
 struct Object3D;
 
-// Welds vertices and gives flat parts as few faces as their outlines need.
-std::unique_ptr<Object3D> OptimizeObject(const Object3D& source);
+// Welds vertices and gives flat parts as few faces as their outlines need. With `keepsBorder` open
+// edges keep all their points, for what is joined to them.
+std::unique_ptr<Object3D> OptimizeObject(const Object3D& source, bool keepsBorder = false);
 
 // Does the same for an object that is this many times larger than its details should be: vertices
 // merge that are so much farther apart.

@@ -71,6 +71,10 @@ Mesh FromVoxels(const Object3D& source) {
     return BuildVoxelSurface(source, {.n = 100});
 }
 
+Mesh Optimize(const Object3D& source) {
+    return OptimizeObject(source);
+}
+
 Mesh CleanLarge(const Object3D& source) {
     return CleanFacesAtScale(source, 15);
 }
@@ -143,7 +147,7 @@ constexpr MeshOperation operations[] = {
     {"flatten_oriented", Flatten<true>},
     {"unseen", DropUnseen, false},
     {"exterior", KeepExterior, false},
-    {"optimize", OptimizeObject},
+    {"optimize", Optimize},
     {"oef", CleanLarge},
     {"def", DropBadFaces<true>},
     {"degen", DropBadFaces<false>},

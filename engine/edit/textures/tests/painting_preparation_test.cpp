@@ -11,6 +11,19 @@
 #include "engine/scene/scene_textures.h"
 #include "engine/shapes/primitives.h"
 
+namespace {
+
+Outcome Prepare(Edit& edit) {
+    return PrepareObjectForPainting(edit, {.mapping = true, .newTexture = true});
+}
+
+Outcome Bake(Edit& edit) {
+    return ApplyTextureScript(
+        edit, {.script = "int Color() { return 255; } int Bump() { return 0; }", .size = 512});
+}
+
+} // namespace
+
 // Every face gets a place of its own on the texture, but stays a part of the smooth whole.
 TEST_F(EditTest, SmoothObjectsStaySmoothUnderPaint) {
     MakeCurrent(scene, Sample::ball);
@@ -47,14 +60,7 @@ TEST_F(EditTest, SmoothKeysStaySmoothUnderPaint) {
 
 // The long sides of a box bend with its inner vertices, which flat regions could do without.
 TEST_F(EditTest, FiguresKeepWhatBends) {
-    const auto prepare = [](Edit& each) {
-        return PrepareObjectForPainting(each, {.mapping = true, .newTexture = true});
-    };
-    const auto bake = [](Edit& each) {
-        return ApplyTextureScript(
-            each, {.script = "int Color() { return 255; } int Bump() { return 0; }", .size = 512});
-    };
-    for (const Operation& operation : {Operation(prepare), Operation(bake)}) {
+    for (const Operation& operation : {Operation(Prepare), Operation(Bake)}) {
         Object3D& figure = Mesh(Sample::figure);
         CreateGridMesh(figure, 2, 2, 8);
         for (ObjectVertex& vertex : figure.vertices) {
@@ -71,8 +77,6 @@ TEST_F(EditTest, FiguresKeepWhatBends) {
 
 // The wall of a hole is an object of its own, and both together are closed.
 TEST_F(EditTest, OpenEdgesKeepTheirPointsUnderPaint) {
-    CreateGridMesh(Mesh(Sample::ground), 2, 2, 8);
-    MakeCurrent(scene, Sample::ground);
     const auto openPlaces = [&] {
         Object3D& mesh = Mesh(Sample::ground);
         const std::vector<char> isOpen = FindOpenVertices(mesh);
@@ -85,9 +89,13 @@ TEST_F(EditTest, OpenEdgesKeepTheirPointsUnderPaint) {
         }
         return places;
     };
-    const auto before = openPlaces();
-    ASSERT_TRUE(IsDone(PrepareObjectForPainting(edit, {.mapping = true})));
-    EXPECT_EQ(openPlaces(), before);
+    for (const Operation& operation : {Operation(Prepare), Operation(Bake)}) {
+        CreateGridMesh(Mesh(Sample::ground), 2, 2, 8);
+        MakeCurrent(scene, Sample::ground);
+        const auto before = openPlaces();
+        ASSERT_TRUE(IsDone(RunToEnd(edit, operation)));
+        EXPECT_EQ(openPlaces(), before);
+    }
 }
 
 TEST_F(EditTest, OnlyAPlaceOnAPictureIsReadyForPainting) {
