@@ -24,6 +24,7 @@
 #include "engine/scriptapi/testing/tests/test_game.h"
 #include "engine/scriptapi/widgets/script_toolkit.h"
 #include "engine/shapes/primitives.h"
+#include "engine/shapes/spheres.h"
 #include "engine/sound/tests/test_sounds.h"
 #include "engine/text/script_pieces.h"
 #include "platform/files/files.h"
@@ -454,23 +455,29 @@ TEST(ShippedTemplates, BoxesFallOnAFloorWhereThereIsNoWorld) {
     EXPECT_THAT(game.logged, testing::ElementsAre("24 1"));
 }
 
-TEST(ShippedTemplates, BodiesHangOnTheLinksOfTheMenus) {
+// On a slope, down which a ball rolls faster than a box slides.
+TEST(ShippedTemplates, BallsRollAndBodiesHangOnTheirLinks) {
+    constexpr int exterior = 2;
     TestGameOptions options = Options();
     options.scene = TestScene::Empty;
     TestGame game(options);
-    for (const char* text : {"", "SLINK (THIS)"}) {
+    AddSlope(game.scene);
+    game.scene.worldObjects[0]->status = exterior;
+    for (int i = 0; i < 3; i++) {
         auto body = std::make_unique<Object3D>();
-        CreateBoxMesh(*body, 1, 1, 1);
-        body->y = -5;
-        body->x = *text == 0 ? 0.0f : 9.0f;
-        body->objectText = text;
+        i == 1 ? CreateSphereMesh(*body, 0.5f, 12) : CreateBoxMesh(*body, 1, 1, 1);
+        body->y = -1;
+        body->z = 4.0f * static_cast<float>(i);
+        body->objectText = i == 2 ? "SLINK (THIS)" : "";
         AddAddedObject(game.scene, std::move(body));
     }
-    PlayChanged(game, "physics", "physics-links",
+    PlayChanged(game, "physics", "physics-slope",
                 {{"void CLOSE()\n{",
-                  "void CLOSE()\n{ vector low, falls, hangs;"
-                  "addedGetBounds(0, low, falls); addedGetBounds(1, low, hangs);"
-                  "LOGall(falls.y > -1, abs(hangs.y + 4.5) < 0.1);"}});
+                  "void CLOSE()\n{ vector slides, rolls, hangs, high;"
+                  "addedGetBounds(0, slides, high);"
+                  "addedGetBounds(1, rolls, high);"
+                  "addedGetBounds(2, hangs, high);"
+                  "LOGall(rolls.x > slides.x + 1, abs(hangs.x + 0.5) < 0.1);"}});
     EXPECT_THAT(game.logged, testing::ElementsAre("1 1"));
 }
 
