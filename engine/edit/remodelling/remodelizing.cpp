@@ -162,7 +162,8 @@ Outcome RemodelizeVoxels(Edit& edit, const VoxelRemeshOptions& options) {
     return RemeshTexturedLater(
         edit, *object, [options](RemeshWork& work) { return BuildFromVoxels(work, options); },
         {.tip = options.look == VoxelLook::Colours ? "RE-MODELIZE" : "RE-MODELIZE TEXTURE",
-         .needsTexture = options.look != VoxelLook::Map});
+         .needsTexture = options.look != VoxelLook::Map,
+         .keepsNormals = true});
 }
 
 Outcome RemodelizeReduce(Edit& edit, const TexturedReduction& options) {
@@ -254,7 +255,8 @@ Outcome RemeshCloudByVolume(Edit& edit, const CloudRemeshOptions& options) {
         return WithTexture(RemeshSurfaceByVolume(work.copy, options.quality, &work.control),
                            transfer, work);
     };
-    return RemeshTexturedLater(
-        edit, target[0], build,
-        {.tip = "MODELIZE POINT CLOUD", .withQuads = options.fromAddedObjects});
+    return RemeshTexturedLater(edit, target[0], build,
+                               {.tip = "MODELIZE POINT CLOUD",
+                                .withQuads = options.fromAddedObjects,
+                                .keepsNormals = true});
 }

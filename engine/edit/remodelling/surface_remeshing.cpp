@@ -125,7 +125,8 @@ Outcome RemodelizeByDelaunay(Edit& edit, const DelaunayOptions& options) {
         edit, target[0], [options](RemeshWork& work) { return RemeshByDelaunay(work, options); },
         {.tip = "RE-MODELIZE DELAUNAY",
          .needsTexture =
-             options.look == RemeshLook::Coloured || options.look == RemeshLook::Textured});
+             options.look == RemeshLook::Coloured || options.look == RemeshLook::Textured,
+         .keepsNormals = true});
 }
 
 Outcome RemodelizeByBallPivoting(Edit& edit, const PivotOptions& given) {
@@ -142,7 +143,8 @@ Outcome RemodelizeByBallPivoting(Edit& edit, const PivotOptions& given) {
         RemoveInvalidGeometry(work.copy);
         return MeshCloud(work, options);
     };
-    return RemeshTexturedLater(edit, target[0], remesh, {.tip = "RE-MODELIZE BALL PIVOTING"});
+    return RemeshTexturedLater(edit, target[0], remesh,
+                               {.tip = "RE-MODELIZE BALL PIVOTING", .keepsNormals = true});
 }
 
 Outcome MeshPointCloud(Edit& edit, const CloudMeshOptions& options) {
@@ -157,7 +159,7 @@ Outcome MeshPointCloud(Edit& edit, const CloudMeshOptions& options) {
                                      : "MODELIZE POINT CLOUD BALL PIVOTING";
     return RemeshTexturedLater(edit, target[0],
                                [options](RemeshWork& work) { return MeshCloud(work, options); },
-                               {.tip = tip, .withQuads = fromPictures});
+                               {.tip = tip, .withQuads = fromPictures, .keepsNormals = true});
 }
 
 Outcome ComposeTexture(Edit& edit) {

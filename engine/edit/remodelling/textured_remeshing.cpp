@@ -14,6 +14,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_helpers.h"
 #include "engine/modeller/clouds/point_normals.h"
+#include "engine/modeller/mapping/map_transfer.h"
 #include "engine/scene/scene_objects.h"
 #include "engine/scene/scene_record.h"
 
@@ -126,7 +127,8 @@ Outcome RemeshTexturedLater(Edit& edit, ObjectRef object, const TexturedRemesh& 
         data.quads = CopyAddedObjects(scene, object);
     }
     const bool isInsideOut = IsStoredInsideOut(scene, object);
-    const auto compute = [remesh, texture, isInsideOut](RemeshData& data, JobControl& control) {
+    const auto compute = [remesh, texture, isInsideOut, keepsNormals = options.keepsNormals](
+                             RemeshData& data, JobControl& control) {
         const auto pictureOf = [textures = data.textures](int number) {
             return textures->pictures(number);
         };
@@ -135,9 +137,14 @@ Outcome RemeshTexturedLater(Edit& edit, ObjectRef object, const TexturedRemesh& 
         } else if (isInsideOut) {
             TurnFacesRound(*data.copy); // the normals of bare clouds point out already
         }
+        const std::unique_ptr<Object3D> smooth =
+            keepsNormals && !data.copy->faces.empty() ? DuplicateObject3D(*data.copy) : nullptr;
         RemeshWork work = {*data.copy, std::move(data.quads), pictureOf, texture.value_or(-1),
                            control};
         data.result = remesh(work);
+        if (smooth != nullptr && data.result.mesh != nullptr) {
+            TransferNormals(*smooth, *data.result.mesh, &control);
+        }
         if (isInsideOut && data.result.mesh != nullptr) {
             TurnFacesRound(*data.result.mesh);
         }

@@ -22,8 +22,9 @@ struct Remeshed {
 
 struct RemeshOptions {
     std::string tip;
-    bool needsTexture = true; // refused when all numbers are used
-    bool withQuads = false;   // copies of the added objects, in the space of the object
+    bool needsTexture = true;  // refused when all numbers are used
+    bool withQuads = false;    // copies of the added objects, in the space of the object
+    bool keepsNormals = false; // the new mesh is as smooth as the old one
 };
 
 // The work gets and makes faces that look out of the body, however the object is stored. The

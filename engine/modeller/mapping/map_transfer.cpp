@@ -8,6 +8,7 @@
 #include <optional>
 #include <vector>
 
+#include "engine/geometry/perpendicular_feet.h"
 #include "engine/math/segments.h"
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/face_tags.h"
@@ -210,6 +211,17 @@ Transfer MakeTransfer(const Object3D& source) {
     return transfer;
 }
 
+// Whether it is no flat side: the normals of its corners bend away from its own.
+bool LooksRound(const Object3D& object, const ObjectFace& face) {
+    constexpr float alongNormal = 0.9999f; // cosine
+    const auto [a, b, c] = FaceCorners(object, face);
+    Vec3 own = Cross(b - a, c - a);
+    Vec3Normalize(own);
+    return std::ranges::any_of(std::array{face.n0, face.n1, face.n2}, [&](int vertex) {
+        return std::abs(Vec3Dot(object.vertices[vertex].normal, own)) < alongNormal;
+    });
+}
+
 } // namespace
 
 std::unique_ptr<Object3D> TransferMaps(const Object3D& source, const Object3D& mesh,
@@ -284,4 +296,34 @@ std::unique_ptr<Object3D> ProjectMaps(const Object3D& source, const Object3D& me
     ShareVerticesByFaceMaps(*mapped);
     mapped->changed = true;
     return mapped;
+}
+
+void TransferNormals(const Object3D& source, Object3D& mesh, JobControl* control) {
+    constexpr float reachOfRadius = 0.05f, nearNormal = 0.87f; // cosine: 30 degrees
+    std::vector<std::array<Vec3, 3>> triangles;
+    for (const ObjectFace& face : source.faces) {
+        triangles.push_back(FaceCorners(source, face));
+    }
+    const PerpendicularTree tree(triangles);
+    const float reach = reachOfRadius * ObjectRadius(source);
+    ParallelFor(VertexCount(mesh), faceGrain, [&](int begin, int end) {
+        for (int i = begin; i < end && !IsCancelled(control); i++) {
+            ObjectVertex& vertex = mesh.vertices[i];
+            const PerpendicularFoot foot =
+                tree.FindNearest(Position(vertex), reach, std::array{vertex.normal});
+            if (foot.triangle < 0 || !LooksRound(source, source.faces[foot.triangle])) {
+                continue;
+            }
+            Vec3 normal;
+            for (int corner = 0; corner < 3; corner++) {
+                const int number = Corner(source.faces[foot.triangle], corner);
+                normal += source.vertices[number].normal * foot.parts[corner];
+            }
+            Vec3Normalize(normal);
+            const float cosine = Vec3Dot(normal, vertex.normal);
+            if (std::abs(cosine) > nearNormal) {
+                vertex.normal = cosine > 0 ? normal : -normal; // sheets may have got a back
+            }
+        }
+    });
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-// Textures for meshes that were built anew over the surface of another one.
+// Textures and normals for meshes that were built anew over the surface of another one.
 
 #include <memory>
 
@@ -22,3 +22,7 @@ void TransferLooks(const Object3D& source, Object3D& mesh, JobControl* control =
 enum class ProjectedLook { MapOnly, MapAndTextures };
 std::unique_ptr<Object3D> ProjectMaps(const Object3D& source, const Object3D& mesh,
                                       ProjectedLook look, JobControl* control = nullptr);
+
+// Dense meshes would show the flat faces of a smooth source. Where its normals are near to those of
+// the mesh, they take their place.
+void TransferNormals(const Object3D& source, Object3D& mesh, JobControl* control = nullptr);

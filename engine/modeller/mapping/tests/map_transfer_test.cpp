@@ -2,10 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <set>
 
 #include "engine/mesh/mapping.h"
+#include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/subdivision.h"
 #include "engine/modeller/mapping/group_pictures.h"
@@ -200,4 +202,25 @@ TEST(GroupPictures, ThinLinesAreFoundWhateverElseIsInTheGroup) {
         rows.insert(static_cast<int>(point.y * (size - 1)));
     }
     EXPECT_GE(rows.size(), size - line - 2);
+}
+
+// A denser ball is as round as the first one, whose flat faces it has.
+TEST(MapTransfer, DenseMeshesStaySmooth) {
+    Object3D ball;
+    CreateSphereMeshClosed(ball, 1, 16);
+    ComputeVertexNormals(ball);
+    const auto dense = Tesselate(*Tesselate(ball));
+    ComputeVertexNormals(*dense);
+    const auto roughness = [&] {
+        float most = 0;
+        for (const ObjectVertex& vertex : dense->vertices) {
+            Vec3 outward = Position(vertex);
+            Vec3Normalize(outward);
+            most = std::max(most, 1 - std::abs(Vec3Dot(outward, vertex.normal)));
+        }
+        return most;
+    };
+    EXPECT_GT(roughness(), 0.005f);
+    TransferNormals(ball, *dense);
+    EXPECT_LT(roughness(), 0.001f);
 }
