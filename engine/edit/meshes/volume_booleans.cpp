@@ -282,6 +282,9 @@ Outcome PlacePieces(Edit& edit, BooleanWork& work) {
                 ObjectOf(scene, operand.object).status = status; // both are walls of one body now
             }
         }
+        if (options.kind == VolumeBoolean::Sub && emptied.empty()) {
+            outcome = Done("The walls of the hole are the other object now. \"Merge\" joins them.");
+        }
         outcome = DeleteEmptied(scene, emptied, std::move(outcome));
     }
 
