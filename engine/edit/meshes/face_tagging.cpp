@@ -111,12 +111,12 @@ void SelectByPosition(Object3D& mesh, const SideOptions& options) {
         }
     }
     SelectFacesBy(mesh, KeepSelected::Yes, [&](const ObjectFace& face) {
-        return std::min({wayOf(face, 0), wayOf(face, 1), wayOf(face, 2)}) >= least;
+        return std::min({wayOf(face, 0), wayOf(face, 1), wayOf(face, 2)}) >= least - TINY_EPSILON;
     });
 }
 
 void SelectByNormal(Object3D& mesh, const SideOptions& options, float side) {
-    const float least = options.shift ? 0.5f : 0;
+    const float least = options.shift ? 0.5f : TINY_EPSILON; // rounded normals look to no side
     const float sign = options.positive ? side : -side;
     SelectFacesBy(mesh, KeepSelected::Yes, [&](const ObjectFace& face) {
         return AxisValue(face.normal, options.axis) * sign > least;

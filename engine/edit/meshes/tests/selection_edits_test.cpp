@@ -176,6 +176,27 @@ TEST_F(SelectionEdits, SidesDifferBetweenMenuAndLine) {
     EXPECT_THAT(journal, ElementsAre("COOXPOS WHOLE", "COOXPOS"));
 }
 
+// A rounded coordinate of a normal is no direction, and flat sheets lie on both sides of their
+// plane as a whole.
+TEST_F(SelectionEdits, RoundingChoosesNoSide) {
+    MakeCurrent(scene, Sample::ground);
+    Object3D& sheet = Mesh(Sample::ground);
+    for (int i = 0; i < VertexCount(sheet); i++) {
+        sheet.vertices[i].y = static_cast<float>(i % 3 - 1) * 1e-6f;
+    }
+    for (const bool positive : {false, true}) {
+        for (ObjectFace& face : sheet.faces) {
+            face.mark = 0;
+        }
+        ASSERT_TRUE(IsDone(
+            SelectBySide(edit, {.measure = SideMeasure::Normal, .axis = 0, .positive = positive})));
+        EXPECT_EQ(CountFaces(sheet), 0);
+        ASSERT_TRUE(
+            IsDone(SelectBySide(edit, {.axis = 1, .positive = positive, .wholeFaces = true})));
+        EXPECT_EQ(CountFaces(sheet), FaceCount(sheet));
+    }
+}
+
 TEST_F(SelectionEdits, PartsScaleByThemselves) {
     for (const PartCentre centre : {PartCentre::Middle, PartCentre::Corners, PartCentre::Lower,
                                     PartCentre::Upper, PartCentre::FurRoot}) {
