@@ -451,8 +451,9 @@ TEST(ShippedTemplates, BoxesFallOnAFloorWhereThereIsNoWorld) {
     PlayChanged(game, "physics", "physics-new",
                 {{"void CLOSE()\n{",
                   "void CLOSE()\n{ vector low, high; addedGetBounds(0, low, high);"
-                  "LOGall(nbWOADD(), abs(high.y) < 0.1);"}});
-    EXPECT_THAT(game.logged, testing::ElementsAre("24 1"));
+                  "setAddedRXYZ(1, 30, 30, 30);"
+                  "LOGall(nbWOADD(), abs(high.y) < 0.1, ShapeOf(1) == BOX);"}});
+    EXPECT_THAT(game.logged, testing::ElementsAre("24 1 1"));
 }
 
 // On a slope, down which a ball rolls faster than a box slides.
