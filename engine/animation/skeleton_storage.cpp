@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "engine/animation/animation_claims.h"
+#include "engine/io/finite_numbers.h"
 #include "platform/basics/utf8.h"
 
 namespace {
@@ -82,12 +83,10 @@ void WriteNames(MemoryWriteStream& stream, const Skeleton& skeleton, size_t size
 
 // ---- Reading
 
-Quat ReadQuatFromW(MemoryReadStream& stream) {
-    Quat q;
-    for (float* value : {&q.w, &q.x, &q.y, &q.z}) {
-        *value = ReadFloat(stream);
-    }
-    return q;
+// A damaged one doesn't flatten the limb.
+Vec3 ReadScale(MemoryReadStream& stream) {
+    const Vec3 scale = ReadVec3(stream);
+    return std::isfinite(scale.x + scale.y + scale.z) ? scale : BonePose().scale;
 }
 
 // getPose(bone, key) gives the pose to write to. It is only asked for those that are not at rest.
@@ -105,12 +104,12 @@ void ReadPoses(MemoryReadStream& stream, int boneCount, int keyCount, bool withS
             }
         }
     };
-    readField(&BonePose::euler, ReadVec3);
+    readField(&BonePose::euler, ReadFiniteVec3);
     if (withScales) {
-        readField(&BonePose::translation, ReadVec3);
-        readField(&BonePose::scale, ReadVec3);
+        readField(&BonePose::translation, ReadFiniteVec3);
+        readField(&BonePose::scale, ReadScale);
     }
-    readField(&BonePose::orientation, ReadQuatFromW);
+    readField(&BonePose::orientation, ReadFiniteQuatFromW);
 }
 
 // Places that hold no bone have a negative number of children: they are not the root, although they
@@ -214,15 +213,15 @@ bool ReadSkeleton(Skeleton& skeleton, ByteSource& source, int version) {
     Skeleton read;
     const int count = ReadInt32(stream);
     read.skinned = ReadInt32(stream);
-    read.origin = ReadVec3(stream);
-    read.originExtra = ReadVec3(stream);
+    read.origin = ReadFiniteVec3(stream);
+    read.originExtra = ReadFiniteVec3(stream);
     if (count < 0 || count > maximumStoredBones ||
         !MemoryReadStreamLoadFile(stream, source, ContentSize(*layout, count))) {
         return false;
     }
 
     for (int id = 0; id < count; id++) {
-        InitBone(read, -1, id).pivot = ReadVec3(stream);
+        InitBone(read, -1, id).pivot = ReadFiniteVec3(stream);
     }
     ReadPoses(stream, count, 1, layout->withScales,
               [&](int bone, int) -> BonePose& { return read.bones[bone]; });
@@ -233,7 +232,7 @@ bool ReadSkeleton(Skeleton& skeleton, ByteSource& source, int version) {
     ReadNames(stream, read, layout->namesSize);
     for (Mat4& matrix : read.presetMatrices) {
         for (float& value : matrix.m) {
-            value = ReadFloat(stream);
+            value = ReadFinite(stream);
         }
     }
     skeleton = std::move(read);

@@ -20,3 +20,12 @@ inline Vec3 ReadFiniteVec3(MemoryReadStream& stream) {
     const Vec2 xy = ReadFiniteVec2(stream);
     return {xy.x, xy.y, ReadFinite(stream)};
 }
+
+// Stored as w, x, y, z. One that is damaged doesn't turn.
+inline Quat ReadFiniteQuatFromW(MemoryReadStream& stream) {
+    Quat q;
+    for (float* value : {&q.w, &q.x, &q.y, &q.z}) {
+        *value = ReadFloat(stream);
+    }
+    return std::isfinite(q.w + q.x + q.y + q.z) ? q : Quat();
+}

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "engine/animation/bone_pose.h"
 #include "platform/basics/random.h"
 
@@ -98,6 +100,22 @@ TEST(SkeletonStorage, ReadsWhatWasWritten) {
     EXPECT_EQ(read.skinned, 1);
     EXPECT_EQ(read.origin, skeleton.origin);
     EXPECT_EQ(read.originExtra, skeleton.originExtra);
+}
+
+// A limb that has lost its size or its turn is as it was at rest.
+TEST(SkeletonStorage, PosesThatAreNoNumbers) {
+    Skeleton skeleton = MakeSkeleton();
+    skeleton.bones[1].pivot.x = NAN;
+    BonePose& pose = EditKeyPose(skeleton, 3, 1);
+    pose.scale.x = pose.orientation.x = INFINITY;
+    MemoryWriteStream written;
+    ASSERT_TRUE(WriteSkeleton(skeleton, written));
+    ByteSource source = MakeMemorySource(written.bytes);
+    Skeleton read;
+    ASSERT_TRUE(ReadSkeleton(read, source, skeletonVersion));
+    EXPECT_EQ(read.bones[1].pivot.x, 0);
+    EXPECT_EQ(KeyPose(read, 3, 1).scale, BonePose().scale);
+    EXPECT_EQ(KeyPose(read, 3, 1).orientation, Quat());
 }
 
 TEST(SkeletonStorage, OldVersions) {

@@ -18,6 +18,7 @@
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mirror_planes.h"
+#include "engine/mesh/object_bounds.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"
 #include "engine/scene/name_tags.h"
@@ -121,8 +122,7 @@ Mesh MakePart(const Object3D& whole, std::span<const int> faces, std::vector<int
     return part;
 }
 
-std::vector<Mesh> PartsOf(const Object3D& whole, PartNumbering number) {
-    const Mesh copy = DuplicateObject3D(whole);
+std::vector<Mesh> PartsOf(const Mesh& copy, PartNumbering number) {
     ResetFaceMarks(*copy);
     const int end = number(*copy);
     std::vector<int> partOf, newNumbers(copy->vertices.size());
@@ -179,14 +179,19 @@ int NumberCloseParts(Object3D& mesh) {
     return next;
 }
 
-// A flat region that crosses the middle stays whole: the first quarter that reaches it has it all.
+// Along the world's axes, about the middle of the box. A flat region that crosses the middle stays
+// whole: the first quarter that reaches it has it all.
 int NumberQuarters(Object3D& mesh) {
     constexpr int quarters = 4;
     BuildFaceNeighbours(mesh);
+    const Mat4 placement = StandingPlacement(mesh);
+    const Mat4 turn = Chained(placement, ShiftMatrix(-TranslationOf(placement)));
+    TransformObjectByMatrices(mesh, turn, turn);
+    const ObjectBounds box = ComputeFaceCornerCalcBounds(mesh);
     std::vector<int> quarterOf;
     for (const ObjectFace& face : mesh.faces) {
-        const auto [a, b, c] = FaceCorners(mesh, face);
-        const Vec3 sum = a + b + c;
+        const auto [a, b, c] = FaceCalcCorners(mesh, face);
+        const Vec3 sum = a + b + c - (box.min + box.max) * 1.5f;
         quarterOf.push_back(1 + (sum.x > 0 ? 1 : 0) + (sum.z > 0 ? 2 : 0));
     }
     for (int quarter = 1; quarter <= quarters; quarter++) {
@@ -206,32 +211,32 @@ struct PartOptions {
     std::optional<int> addedStatus = {}; // of parts of added objects; nothing: the same
     std::string_view tip = {};
     std::string_view refusal = "Each selected object is in one piece already.";
+    bool centresPivots = false; // of the parts, in the middle of the whole's box
 };
 
 // What has a single part stays as it is, with all that belongs to it; links and keyframes of others
 // go. The parts and what stays are marked.
-Outcome ReplaceByParts(SceneRecord& scene, const std::vector<ObjectRef>& objects,
+Outcome ReplaceByParts(Edit& edit, const std::vector<ObjectRef>& objects,
                        const PartOptions& options) {
     struct Part {
         Mesh mesh;
-        ObjectBelongings belongings;
+        ObjectRef whole;
+        ObjectBelongings belongings = {};
+        std::optional<Vec3> pivot = {};
     };
+    SceneRecord& scene = edit.scene;
     const bool added = scene.editTargetAdded;
     std::vector<ObjectRef> replaced;
     std::vector<ObjectId> staying;
     std::vector<Part> parts;
     for (const ObjectRef object : objects) {
-        std::vector<Mesh> meshes = PartsOf(MeshOf(scene, object), options.number);
+        std::vector<Mesh> meshes = PartsOf(CopyOfShown(scene, object), options.number);
         if (meshes.size() == 1) {
             staying.push_back(StateOf(scene, object).id);
         } else if (!meshes.empty()) {
-            // Others find a source by its name, which no part must have.
-            KeepShownShape(scene, object);
             replaced.push_back(object);
             for (Mesh& mesh : meshes) {
-                CopyObjectHeader(*mesh, ObjectOf(scene, object));
-                CheckPlanesRole(*mesh);
-                parts.push_back({std::move(mesh), CopyBelongings(scene, object)});
+                parts.push_back({std::move(mesh), object});
             }
         }
     }
@@ -242,6 +247,17 @@ Outcome ReplaceByParts(SceneRecord& scene, const std::vector<ObjectRef>& objects
         return TooManyObjects(added);
     }
 
+    for (const ObjectRef object : replaced) {
+        KeepShownShape(scene, object); // others find a source by its name, which no part must have
+    }
+    for (Part& part : parts) {
+        CopyObjectHeader(*part.mesh, ObjectOf(scene, part.whole));
+        CheckPlanesRole(*part.mesh);
+        part.belongings = CopyBelongings(scene, part.whole);
+        if (options.centresPivots) {
+            part.pivot = CommonCentre(scene, {part.whole}, Centre::Box);
+        }
+    }
     const Belongings before = CountBelongings(scene);
     DeleteObjects(scene, replaced);
     ClearObjectMarks(scene);
@@ -258,6 +274,9 @@ Outcome ReplaceByParts(SceneRecord& scene, const std::vector<ObjectRef>& objects
         const ObjectRef object = *AddNewObject(scene, added, std::move(part.mesh));
         StateOf(scene, object).selected = true;
         GiveBelongings(scene, object, std::move(part.belongings));
+        if (part.pivot) {
+            MovePivot(edit, object, {*part.pivot, {}});
+        }
     }
     return TellLosses(scene, before, Done(options.tip));
 }
@@ -350,26 +369,20 @@ Outcome DetachLeaves(Edit& edit) {
 }
 
 Outcome DetachAllClose(Edit& edit) {
-    return ReplaceByParts(edit.scene, SingleTarget(edit.scene), {NumberCloseParts, "DETACH"});
+    return ReplaceByParts(edit, SingleTarget(edit.scene), {NumberCloseParts, "DETACH"});
 }
 
 Outcome SplitIntoQuarters(Edit& edit) {
-    const std::vector<ObjectRef> targets = Targets(edit.scene);
-    for (const ObjectRef object : targets) {
-        KeepShownShape(edit.scene, object); // an instance has no pivot to move
-        if (const auto centre = CommonCentre(edit.scene, {object}, Centre::Box)) {
-            MovePivot(edit, object, {*centre, {}});
-        }
-    }
     Outcome outcome = ReplaceByParts(
-        edit.scene, targets, {.number = NumberQuarters, .refusal = "Flat objects stay whole."});
+        edit, Targets(edit.scene),
+        {.number = NumberQuarters, .refusal = "Flat objects stay whole.", .centresPivots = true});
     edit.scene.multiSelectMode |= IsDone(outcome);
     return outcome;
 }
 
 Outcome DissociateObjectToElements(Edit& edit) {
     Outcome outcome =
-        ReplaceByParts(edit.scene, Targets(edit.scene),
+        ReplaceByParts(edit, Targets(edit.scene),
                        {TagConnectedPartsWelded, "ELEMENTS", fixedStatus, "DISSOCIATE ELEMENTS"});
     edit.scene.multiSelectMode |= IsDone(outcome);
     return outcome;

@@ -58,9 +58,12 @@ void DivideCoarseFaces(Object3D& object, float angleDegrees, float length, bool 
     if (LongestReach(object, alongX) * angleDegrees <= coarseDegrees * length) {
         return;
     }
+    for (ObjectFace& face : object.faces) {
+        face.tag = 0; // all are divided, and those of a selected one are selected
+    }
     while (LongestReach(object, alongX) * angleDegrees > fineDegrees * length &&
            FaceCount(object) < enoughFaces) {
-        TakeGeometry(object, std::move(*Tesselate(object)));
+        TakeGeometry(object, std::move(*TesselateSelected(object, 0)));
     }
 }
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/io/finite_numbers.h"
+
 // The head of a track: i32 1 | current key | last key | last key | speed | flags of static keys.
 // Then come the numbers of objects, the camera, and the objects, each with its start and its keys.
 // From version 7 on all of it lies in a stored block; before, in the file, with marks in between.
@@ -21,13 +23,13 @@ constexpr size_t placeSize = 24;
 // ---- Reading
 
 ObjectPlace ReadPlace(MemoryReadStream& stream) {
-    const Vec3 position = ReadVec3(stream);
-    return {position, ReadVec3(stream)};
+    const Vec3 position = ReadFiniteVec3(stream);
+    return {position, ReadFiniteVec3(stream)};
 }
 
 // Once they were whole numbers.
 float ReadMorphKey(MemoryReadStream& stream, int version) {
-    return version >= 6 ? ReadFloat(stream) : static_cast<float>(ReadInt32(stream));
+    return version >= 6 ? ReadFinite(stream) : static_cast<float>(ReadInt32(stream));
 }
 
 void ReadMore(MemoryReadStream& stream, int version, WorldObjectKey& key) {
@@ -38,10 +40,7 @@ void ReadMore(MemoryReadStream& stream, int version, WorldObjectKey& key) {
 
 void ReadMore(MemoryReadStream& stream, int version, AddedObjectKey& key) {
     if (version >= firstOrientationVersion) {
-        key.orientation.w = ReadFloat(stream);
-        key.orientation.x = ReadFloat(stream);
-        key.orientation.y = ReadFloat(stream);
-        key.orientation.z = ReadFloat(stream);
+        key.orientation = ReadFiniteQuatFromW(stream);
     }
     if (version >= firstMorphKeyVersion) {
         key.morphKey = ReadMorphKey(stream, version);
@@ -63,10 +62,10 @@ void ReadObjectTracks(MemoryReadStream& stream, int version, size_t keyCount,
 
 void ReadCamera(MemoryReadStream& stream, KeyframeTrack& track) {
     const auto read = [&stream](CameraKey& key) {
-        key.eye = ReadVec3(stream);
-        key.target = ReadVec3(stream);
-        key.decal = ReadVec3(stream);
-        key.zoom = ReadFloat(stream);
+        key.eye = ReadFiniteVec3(stream);
+        key.target = ReadFiniteVec3(stream);
+        key.decal = ReadFiniteVec3(stream);
+        key.zoom = ReadFinite(stream);
     };
     read(track.startCamera);
     std::ranges::for_each(track.cameraKeys, read);

@@ -16,6 +16,7 @@
 #include <functional>
 #include <string_view>
 
+#include "engine/io/finite_numbers.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/scene/projects/project_reader.h"
 #include "engine/scene/projects/project_writer.h"
@@ -75,8 +76,8 @@ struct FieldReader {
         value =
             static_cast<int16_t>(form == MeshForm::Stream ? ReadInt32(stream) : ReadU16(stream));
     }
-    void Float(float& value) { value = ReadFloat(stream); }
-    void Vector(Vec3& value) { value = ReadVec3(stream); }
+    void Float(float& value) { value = ReadFinite(stream); }
+    void Vector(Vec3& value) { value = ReadFiniteVec3(stream); }
     void Unused(size_t bytes) {
         for (size_t i = 0; i < bytes; i++) {
             ReadU8(stream);
@@ -87,16 +88,16 @@ struct FieldReader {
     template <class Vertices>
     void Box(Vertices&) {
         if (IsQuantised(form)) {
-            box.low = ReadVec3(stream);
-            box.high = ReadVec3(stream);
+            box.low = ReadFiniteVec3(stream);
+            box.high = ReadFiniteVec3(stream);
         }
     }
     template <class Vertex>
     void Position(Vertex& vertex) {
         if (!IsQuantised(form)) {
-            const float x = ReadFloat(stream);
-            const float y = ReadFloat(stream);
-            SetPosition(vertex, {x, y, ReadFloat(stream)});
+            const float x = ReadFinite(stream);
+            const float y = ReadFinite(stream);
+            SetPosition(vertex, {x, y, ReadFinite(stream)});
             return;
         }
         const float x = Coordinate(box.low.x, box.high.x);

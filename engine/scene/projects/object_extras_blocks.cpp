@@ -40,10 +40,10 @@ constexpr int classWithoutShadows = 16; // added
 
 SceneLight ReadLight(MemoryReadStream& file, int version) {
     SceneLight light;
-    light.fixed.position = ReadVec3(file);
-    light.fixed.color = ReadVec3(file);
-    light.fixed.attenuation = ReadFloat(file);
-    light.fixed.range = ReadFloat(file);
+    light.fixed.position = ReadFiniteVec3(file);
+    light.fixed.color = ReadFiniteVec3(file);
+    light.fixed.attenuation = ReadFinite(file);
+    light.fixed.range = ReadFinite(file);
     if (version == lightsWithoutRange) {
         light.fixed.range = usualRange;
     }
@@ -51,7 +51,7 @@ SceneLight ReadLight(MemoryReadStream& file, int version) {
     light.fixed.active = active != 0;
     light.fixed.shadowSetting = active == onWithoutShadows ? 0 : 1;
     if (version >= 4) {
-        light.interiorPenumbra = ReadFloat(file);
+        light.interiorPenumbra = ReadFinite(file);
     }
     light.shadowMapClass = version >= 5 ? ReadInt32(file) : 1;
     if (active == 0 && light.shadowMapClass >= classWithoutShadows) {
@@ -78,7 +78,7 @@ bool ReadBoneList(ProjectReader& reader, Skeleton& bones, int count) {
         InitBone(bones, -1, i);
     }
     for (Bone& bone : bones.bones) {
-        bone.pivot = ReadVec3(file);
+        bone.pivot = ReadFiniteVec3(file);
         const int childCount = ReadInt32(file);
         if (!CheckStoredCount(reader, file, childCount, 4, maximumBoneChildren, "child bones")) {
             return false;

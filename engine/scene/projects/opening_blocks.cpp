@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "engine/io/finite_numbers.h"
 #include "platform/basics/utf8.h"
 
 namespace {
@@ -96,7 +97,7 @@ bool ReadLink(ProjectReader& reader) {
         ReadU16(file);
     }
     for (ObjectLink& link : links) {
-        link.offset = isFirstVersion ? Vec3() : ReadVec3(file);
+        link.offset = isFirstVersion ? Vec3() : ReadFiniteVec3(file);
         if (sign == 0) {
             scene.addedLinks.push_back(link);
         } else {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/io/finite_numbers.h"
 #include "engine/render/lights.h"
 #include "engine/scene/plants/vegetation_generator.h"
 #include "engine/scene/vegetation_object.h"
@@ -33,8 +34,8 @@ int ExistingObject(const SceneObjects& scene, int object, bool isAdded) {
 // ---- View
 
 Vec4 ReadColour(MemoryReadStream& stream) {
-    const Vec3 colour = ReadVec3(stream);
-    return {colour.x, colour.y, colour.z, ReadFloat(stream)};
+    const Vec3 colour = ReadFiniteVec3(stream);
+    return {colour.x, colour.y, colour.z, ReadFinite(stream)};
 }
 
 void WriteColour(MemoryWriteStream& stream, const Vec4& colour) {
@@ -62,26 +63,26 @@ void WriteNumbers(MemoryWriteStream& stream, const VegetalNumbers& numbers) {
 bool ReadPlant(MemoryReadStream& stream, int version, VegetationObject& plant) {
     VegetalParams& params = plant.params;
     params.depth = ReadInt32(stream);
-    params.height = ReadFloat(stream);
-    params.scale = ReadFloat(stream);
-    params.strength = ReadFloat(stream);
-    params.leaf = ReadFloat(stream);
-    params.sizeLeaf = ReadFloat(stream);
-    params.lod = TruncateToInt(ReadFloat(stream));
-    params.distort = TruncateToInt(ReadFloat(stream));
-    params.noding = ReadFloat(stream);
-    params.size = ReadFloat(stream);
+    params.height = ReadFinite(stream);
+    params.scale = ReadFinite(stream);
+    params.strength = ReadFinite(stream);
+    params.leaf = ReadFinite(stream);
+    params.sizeLeaf = ReadFinite(stream);
+    params.lod = TruncateToInt(ReadFinite(stream));
+    params.distort = TruncateToInt(ReadFinite(stream));
+    params.noding = ReadFinite(stream);
+    params.size = ReadFinite(stream);
     params.leafLevel = params.depth;
     if (version >= 3) {
-        params.leafLevel = TruncateToInt(ReadFloat(stream));
+        params.leafLevel = TruncateToInt(ReadFinite(stream));
         for (float& value : params.further) {
-            value = ReadFloat(stream);
+            value = ReadFinite(stream);
         }
-        params.twirl = ReadFloat(stream);
+        params.twirl = ReadFinite(stream);
     }
     ReadNumbers(stream, params.textures);
     ReadNumbers(stream, params.bumpTextures);
-    plant.position = ReadVec3(stream);
+    plant.position = ReadFiniteVec3(stream);
     plant.windMode = version >= 2 ? ReadInt32(stream) : 0;
     return params.depth >= 0 && params.depth < maximumVegetationLevels;
 }
@@ -140,7 +141,7 @@ bool ReadSettings(ProjectReader& reader) {
     stored.pitch = ReadU8(file) != settingLeftOut;
     scene.orbitAngles.pitch = ReadInt32(file);
     stored.distance = ReadU8(file) != settingLeftOut;
-    scene.orbitAngles.distance = ReadFloat(file);
+    scene.orbitAngles.distance = ReadFinite(file);
     stored.staticFrames = ReadU8(file) == staticFramesCount;
     scene.staticFrames = ReadInt32(file);
     const int editedKind = ReadInt32(file);
@@ -218,10 +219,10 @@ bool ReadView(ProjectReader& reader) {
     for (uint32_t& value : scene.viewValues) {
         value = static_cast<uint32_t>(ReadInt32(file));
     }
-    scene.lightDirection = ReadVec3(file);
+    scene.lightDirection = ReadFiniteVec3(file);
     if (version >= 3) {
-        scene.multiFactor = ReadFloat(file);
-        scene.shadowPenumbra = ReadFloat(file);
+        scene.multiFactor = ReadFinite(file);
+        scene.shadowPenumbra = ReadFinite(file);
         scene.multiMode = ReadInt32(file);
     }
     return true;

@@ -443,7 +443,10 @@ TEST_F(Organizing, QuartersKeepTheFacesAndThePlace) {
     // What is flat stays whole.
     scene.multiSelectMode = false;
     ASSERT_TRUE(IsDone(CreatePrimitive(edit, {.kind = Primitive::Grid, .numbers = {8, 8, 4}})));
+    const ObjectRef flat = *CurrentObject(scene);
+    ObjectOf(scene, flat).ry = 30;
     EXPECT_EQ(SplitIntoQuarters(edit).message, "Flat objects stay whole.");
+    EXPECT_EQ(PlaceOf(Mesh(flat)).rotation.y, 30);
 }
 
 TEST_F(Organizing, TheSceneMovesAsAWhole) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <map>
 #include <numbers>
@@ -122,6 +123,19 @@ TEST(CylindricalWarp, BendsTheLongerSideOrTheShorter) {
     Object3D point;
     point.vertices.resize(3);
     EXPECT_FALSE(CylindricalWarp(point, {}));
+}
+
+// The parts of a selected face are selected.
+TEST(CylindricalWarp, DividedFacesKeepTheSelection) {
+    Object3D box;
+    CreateBoxMesh(box, 4, 1, 1);
+    const int before = FaceCount(box);
+    box.faces[0].mark = 1;
+    ASSERT_TRUE(CylindricalWarp(box, {.angleDegrees = 180}));
+    ASSERT_GT(FaceCount(box), before);
+    const auto selected =
+        std::ranges::count_if(box.faces, [](const ObjectFace& face) { return face.mark != 0; });
+    EXPECT_EQ(selected * before, FaceCount(box));
 }
 
 // At 360 degrees both ends meet in a ring.

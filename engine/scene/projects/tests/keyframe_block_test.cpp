@@ -1,5 +1,7 @@
 #include "engine/scene/projects/keyframe_block.h"
 
+#include <cmath>
+
 #include "engine/animation/keyframe_files.h"
 #include "engine/scene/projects/tests/project_fixture.h"
 #include "engine/scene/tests/scene_fixture.h"
@@ -138,6 +140,23 @@ TEST(KeyframeBlock, OlderVersions) {
         EXPECT_EQ(key.morphKey, version >= 5 ? 4 : 0);
         ExpectCutsRefused(written, readBlocks);
     }
+}
+
+TEST(KeyframeBlock, WhatIsNoNumberMovesNothing) {
+    SceneRecord scene;
+    AddNumberedObjects(scene, 1, 1);
+    FillTrack(scene, 1);
+    KeyframeTrack& track = scene.keyframeTrack;
+    track.cameraKeys[1].eye.x = track.addedObjects[0].keys[1].orientation.x = NAN;
+    track.worldObjects[0].keys[1].position.x = track.addedObjects[0].start.rotation.x = INFINITY;
+    const WrittenBlocks written = WriteBlocksOf(scene, {WriteKeyframes});
+    const ProjectReader reader = ReadBlocksFrom(written.header, written.bytes, readBlocks);
+    ASSERT_EQ(reader.error, "");
+    const KeyframeTrack& read = reader.project.scene->keyframeTrack;
+    EXPECT_EQ(read.cameraKeys[1].eye, (Vec3{0, 2, 3}));
+    EXPECT_EQ(read.worldObjects[0].keys[1].position, (Vec3{0, 18, 19}));
+    EXPECT_EQ(read.addedObjects[0].start.rotation, (Vec3{0, 35, 36}));
+    EXPECT_EQ(read.addedObjects[0].keys[1].orientation, Quat());
 }
 
 TEST(KeyframeBlock, MergesJoinTheTracks) {

@@ -1,5 +1,7 @@
 #include "engine/scene/projects/object_extras_blocks.h"
 
+#include <cmath>
+
 #include "engine/animation/skeleton_storage.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/object_tables.h"
@@ -196,6 +198,21 @@ TEST(ObjectExtrasBlocks, OlderLights) {
         EXPECT_EQ(light.interiorPenumbra, c.penumbra) << c.version;
         EXPECT_EQ(light.shadowMapClass, c.shadowMapClass) << c.version;
     }
+}
+
+TEST(ObjectExtrasBlocks, LampsHaveNoNumbersThatAreNone) {
+    MemoryWriteStream stream;
+    WriteInt32(stream, 1);
+    for (int i = 0; i < 8; i++) {
+        WriteFloat(stream, i % 2 == 0 ? NAN : INFINITY);
+    }
+    const ProjectReader reader = ReadBlocksFrom({.lightsVersion = 2}, stream.bytes, {ReadLights});
+    ASSERT_EQ(reader.error, "");
+    const DeviceLight& light = reader.project.scene->lights[0].fixed;
+    EXPECT_EQ(light.position, Vec3());
+    EXPECT_EQ(light.color, Vec3());
+    EXPECT_EQ(light.attenuation, 0);
+    EXPECT_EQ(light.range, 0);
 }
 
 TEST(ObjectExtrasBlocks, OlderSkeletons) {
