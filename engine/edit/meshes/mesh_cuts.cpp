@@ -85,7 +85,12 @@ Outcome CutIntoTiles(Edit& edit, const GridCutSizes& sizes) {
     const float drop = 2 * MinVertexY(mesh) - MaxVertexY(mesh);
     const Vec3 place = StandingPosition(mesh) - Vec3{0, drop, 0};
     const bool isInward = IsTurnedInward(scene, target.front());
-    for (Mesh& piece : CutObject3x3(mesh, sizes)) {
+    std::array<Mesh, 9> pieces = CutObject3x3(mesh, sizes);
+    const auto isPiece = [](const Mesh& piece) { return piece != nullptr; };
+    if (AddedObjectCount(scene) + std::ranges::count_if(pieces, isPiece) > maximumSceneObjects) {
+        return TooManyObjects(true);
+    }
+    for (Mesh& piece : pieces) {
         if (piece == nullptr) {
             continue;
         }
@@ -98,9 +103,7 @@ Outcome CutIntoTiles(Edit& edit, const GridCutSizes& sizes) {
         piece->status = piece->status2 = exteriorStatus;
         piece->sceneId = scene.currentGroup;
         piece->changed = true;
-        if (AddAddedObject(scene, std::move(piece)) < 0) {
-            return TooManyObjects(true);
-        }
+        AddAddedObject(scene, std::move(piece));
     }
     return Done("CUTTING");
 }

@@ -249,8 +249,12 @@ Outcome PlaceTexturePatch(Edit& edit, const Object3D& patch, const PatchPlacing&
     if (!target || placing.face >= FaceCount(ObjectOf(scene, *target))) {
         return NothingToDo();
     }
-    std::unique_ptr<Object3D> copy = DuplicateObject3D(patch);
     PlacingSettings& settings = edit.bench.shares.Get<PlacingSettings>();
+    const bool startsGroup = placing.joinsGroup && settings.groupToSingle && !PlacedGroup(edit);
+    if (startsGroup && AddedObjectCount(scene) >= maximumSceneObjects) {
+        return TooManyObjects(true);
+    }
+    std::unique_ptr<Object3D> copy = DuplicateObject3D(patch);
     for (ObjectFace& face : ObjectOf(scene, *target).faces) {
         face.mark = 0;
     }
@@ -277,12 +281,9 @@ Outcome PlaceTexturePatch(Edit& edit, const Object3D& patch, const PatchPlacing&
     PutObject(*group, PlaceOf(mesh));
     JoinGroup(*group, *copy);
     const SceneSelection selection = scene;
-    const std::optional<ObjectRef> placed = AddNewObject(scene, true, std::move(group));
+    const ObjectRef placed = *AddNewObject(scene, true, std::move(group));
     static_cast<SceneSelection&>(scene) = selection;
-    if (!placed) {
-        return TooManyObjects(true);
-    }
-    settings.singleGroup = StateOf(scene, *placed).id;
+    settings.singleGroup = StateOf(scene, placed).id;
     return Done("POSE TEXTURE");
 }
 

@@ -147,6 +147,9 @@ Outcome ReplaceByStickPuppet(Edit& edit, int bank) {
     if (links.empty() || (bank != boxSticks && (shape == nullptr || shape->vertices.empty()))) {
         return NothingToDo();
     }
+    if (WorldObjectCount(scene) + std::ssize(links) > maximumSceneObjects) {
+        return TooManyObjects(false);
+    }
     float longest = 0;
     for (const StickLink& link : links) {
         longest = std::max(longest, Vec3Length(link.to - link.from));
@@ -159,9 +162,7 @@ Outcome ReplaceByStickPuppet(Edit& edit, int bank) {
         CenterObjectOnCentroid(*stick, centre);
         PutObject(*stick, {centre, {}});
         ResetFaceMarks(*stick);
-        if (!AddNewObject(scene, false, std::move(stick))) {
-            return TooManyObjects(false);
-        }
+        static_cast<void>(AddNewObject(scene, false, std::move(stick)));
     }
     DeleteWorldObject(scene, object->index);
     return Done();

@@ -385,6 +385,9 @@ Outcome PopulateFromReplicate(Edit& edit, const PopulateOptions& options) {
     if (chosen.empty()) {
         return Refused("These are too few vertices for a copy. Select more, or a larger share.");
     }
+    if (!IsFigure(scene, *current) && AddedObjectCount(scene) >= maximumSceneObjects) {
+        return TooManyObjects(true);
+    }
     // World objects but rooms are stored inside out.
     const float side = IsStoredInsideOut(scene, *current) ? 1 : -1;
     ClearObjectMarks(scene);
@@ -426,7 +429,8 @@ Outcome PopulateFromReplicate(Edit& edit, const PopulateOptions& options) {
         }
         Mesh merged = MeshMergerToObject(merger);
         PrepareImpostor(*merged);
-        return AddImpostor(scene, std::move(merged)) ? Done() : TooManyObjects(true);
+        AddImpostor(scene, std::move(merged));
+        return Done();
     }
     for (const Mat4& place : places) {
         Mesh copy = DuplicateObject3D(*replicate);

@@ -23,8 +23,11 @@ constexpr int navigationStatus2 = 10; // lit, and throws no shadow
 
 // ---- Markers
 
-bool PlaceMarker(SceneRecord& scene, ObjectRef object, Mesh mesh) {
-    mesh->name = (object.added ? "NAVADD" : "NAV") + std::to_string(object.index);
+std::string MarkerName(ObjectRef object) {
+    return (object.added ? "NAVADD" : "NAV") + std::to_string(object.index);
+}
+
+void PlaceMarker(SceneRecord& scene, Mesh mesh) {
     mesh->status = exteriorStatus;
     mesh->status2 = navigationStatus2;
     ResetFaceMarks(*mesh);
@@ -36,11 +39,25 @@ bool PlaceMarker(SceneRecord& scene, ObjectRef object, Mesh mesh) {
         if (old.name == mesh->name) {
             PutObject(old, PlaceOf(*mesh));
             ReplaceAddedObject(scene, i, std::move(mesh));
-            return true;
+            return;
         }
     }
-    const int index = AddAddedObject(scene, std::move(mesh));
-    return index >= 0;
+    AddAddedObject(scene, std::move(mesh));
+}
+
+// All of them, or none.
+Outcome PlaceMarkers(SceneRecord& scene, std::vector<Mesh> markers) {
+    const auto isNew = [&](const Mesh& marker) {
+        return std::ranges::find(scene.addedObjects, marker->name, &Object3D::name) ==
+               scene.addedObjects.end();
+    };
+    if (AddedObjectCount(scene) + std::ranges::count_if(markers, isNew) > maximumSceneObjects) {
+        return TooManyObjects(true);
+    }
+    for (Mesh& marker : markers) {
+        PlaceMarker(scene, std::move(marker));
+    }
+    return markers.empty() ? NothingToDo() : Done();
 }
 
 // Markers are for all the selected objects, and never for each other.
@@ -157,17 +174,15 @@ Mesh BuildTubes(const std::vector<PartBox>& boxes, float radius) {
 } // namespace
 
 Outcome CreateNavMeshes(Edit& edit, const NavigationBoxOptions& options) {
-    bool isAnyMarked = false;
+    std::vector<Mesh> markers;
     for (const ObjectRef object : ObjectsToMark(edit.scene)) {
         const Object3D& shown = MeshOf(edit.scene, object);
         if (Mesh box = BuildNavigationBox(shown, ObjectOf(edit.scene, object), options)) {
-            if (!PlaceMarker(edit.scene, object, std::move(box))) {
-                return TooManyObjects(true);
-            }
-            isAnyMarked = true;
+            box->name = MarkerName(object);
+            markers.push_back(std::move(box));
         }
     }
-    return isAnyMarked ? Done() : NothingToDo();
+    return PlaceMarkers(edit.scene, std::move(markers));
 }
 
 Outcome CreateOrientedBoxesNavMesh(Edit& edit, OrientedBoxes detail) {
@@ -175,7 +190,7 @@ Outcome CreateOrientedBoxesNavMesh(Edit& edit, OrientedBoxes detail) {
     if (scene.vertexSelectMode) {
         return NothingToDo();
     }
-    bool isAnyMarked = false;
+    std::vector<Mesh> markers;
     for (const ObjectRef object :
          scene.faceSelectMode ? CurrentTarget(scene) : ObjectsToMark(scene)) {
         Object3D& mesh = ObjectOf(scene, object);
@@ -190,10 +205,8 @@ Outcome CreateOrientedBoxesNavMesh(Edit& edit, OrientedBoxes detail) {
             continue;
         }
         PutObject(*shell, PlaceOf(mesh));
-        if (!PlaceMarker(scene, object, std::move(shell))) {
-            return TooManyObjects(true);
-        }
-        isAnyMarked = true;
+        shell->name = MarkerName(object);
+        markers.push_back(std::move(shell));
     }
-    return isAnyMarked ? Done() : NothingToDo();
+    return PlaceMarkers(scene, std::move(markers));
 }

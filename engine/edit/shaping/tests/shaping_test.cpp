@@ -144,6 +144,24 @@ TEST_F(ShapingTest, NavigationBoxes) {
     }
 }
 
+// Where there is room for one marker only, two objects get none.
+TEST_F(ShapingTest, NavigationBoxesNeedRoomForAll) {
+    while (AddedObjectCount(scene) < maximumSceneObjects - 1) {
+        AddAddedObject(scene, std::make_unique<Object3D>());
+    }
+    Take(Sample::block);
+    scene.multiSelectMode = true;
+    scene.worldStates[Sample::block.index].selected = true;
+    scene.worldStates[Sample::ball.index].selected = true;
+    for (const Operation& mark : {Operation([](Edit& each) { return CreateNavMeshes(each, {}); }),
+                                  Operation([](Edit& each) {
+                                      return CreateOrientedBoxesNavMesh(each, OrientedBoxes::Low);
+                                  })}) {
+        EXPECT_EQ(Run(mark).kind, OutcomeKind::Refused);
+        EXPECT_EQ(AddedObjectCount(scene), maximumSceneObjects - 1);
+    }
+}
+
 // The fields of tubes that lie side by side add up.
 TEST_F(ShapingTest, TubesAreAboutAsLargeAsTheObject) {
     for (const Vec3& size :
