@@ -255,16 +255,20 @@ private:
     std::vector<float> longestSteps;
 };
 
-// Whether a face is still there when its corners have moved. Slivers don't count.
+// Whether a face is there at each moment while its corners move. Slivers don't count.
 bool OutlastsStep(const std::array<Vec3, 3>& corners, const std::array<Vec3, 3>& ways, float step) {
     constexpr float narrowest = 1e-4f, leastPart = 0.05f;
     const Vec3 a = corners[1] - corners[0], b = corners[2] - corners[0];
-    const Vec3 before = Cross(a, b);
-    const Vec3 after = Cross(a + (ways[1] - ways[0]) * step, b + (ways[2] - ways[0]) * step);
+    const Vec3 wayOfA = ways[1] - ways[0], wayOfB = ways[2] - ways[0], before = Cross(a, b);
     const float area = Vec3LengthSquared(before);
     const float longest = std::max(Vec3LengthSquared(a), Vec3LengthSquared(b));
+    // Corners that go on through the middle make it grow again, turned by half a circle.
+    const float linear = Vec3Dot(before, Cross(a, wayOfB) + Cross(wayOfA, b));
+    const float square = Vec3Dot(before, Cross(wayOfA, wayOfB));
+    const float smallestAt =
+        linear < 0 && square > 0 ? std::min(step, -linear / (2 * square)) : step;
     return area <= narrowest * narrowest * longest * longest ||
-           Vec3Dot(before, after) > leastPart * area;
+           area + (linear + square * smallestAt) * smallestAt > leastPart * area;
 }
 
 // The size for each region, halved until its shortest edge has at least twice that length. Where

@@ -143,6 +143,29 @@ TEST(Bevel, BaysWiden) {
     }
 }
 
+// The corners of a small arrowhead don't go on through its middle.
+TEST(Bevel, LargeSizesStayInside) {
+    std::vector<Vec3> positions;
+    for (const float y : {1.0f, -1.0f}) {
+        positions.insert(positions.end(), {{0, y, 3}, {-3, y, -3}, {0, y, 0}, {3, y, -3}});
+    }
+    std::vector<std::array<int, 3>> faces = {{0, 1, 2}, {0, 2, 3}, {4, 6, 5}, {4, 7, 6}};
+    for (int i = 0; i < 4; i++) {
+        const int next = (i + 1) % 4;
+        faces.push_back({next, i, i + 4});
+        faces.push_back({next, i + 4, next + 4});
+    }
+    Object3D arrowhead = MakeMesh(positions, faces);
+    ComputeVertexNormals(arrowhead);
+    ASSERT_TRUE(IsClosed(arrowhead));
+    for (const float size : {2.0f, 8.0f, 32.0f}) {
+        const auto result = Bevel(arrowhead, size);
+        for (const ObjectVertex& vertex : result->vertices) {
+            EXPECT_LT(std::max(std::fabs(vertex.x), std::fabs(vertex.z)), 3.001f) << size;
+        }
+    }
+}
+
 // The sides of a box stay upright, however they are divided.
 TEST(Bevel, DividedEdgesStayStraight) {
     Object3D box;
