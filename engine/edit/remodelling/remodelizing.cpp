@@ -118,9 +118,14 @@ Remeshed BuildFromVoxels(RemeshWork& work, const VoxelRemeshOptions& options) {
     constexpr std::array<int, 4> resolutions = {50, 100, 150, 200};
     const int level = std::clamp(options.level, 0, 3);
     const bool hangs = options.look != VoxelLook::Colours;
+    VoxelLook look = options.look;
     RemoveInvalidGeometry(work.copy);
-    // The colours are those around the origin, which sees land from the side, if at all.
-    const VoxelLook look = !hangs && IsSheet(work.copy) ? VoxelLook::Map : options.look;
+    if (IsSheet(work.copy)) {
+        work.copy = std::move(*BodyOfSheet(work.copy, resolutions[level]));
+        ClearMeshSelection(work.copy);
+        // The colours are those around the origin, which sees land from the side, if at all.
+        look = hangs ? look : VoxelLook::Map;
+    }
     std::unique_ptr<Object3D> surface = BuildVoxelSurface(
         work.copy, {resolutions[level], hangs ? VoxelVote::TwoAxesOrHanging : VoxelVote::TwoAxes},
         &work.control);

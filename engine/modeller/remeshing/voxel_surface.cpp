@@ -18,6 +18,8 @@
 
 namespace {
 
+constexpr float gridMargin = 0.2f;
+
 // ---- Smoothing
 
 // Weights of a point's own value and of those beside it, by how many of x, y and z differ.
@@ -80,8 +82,18 @@ Facing FindFacing(const Object3D& mesh) {
     return facing;
 }
 
-// Rays along the level parts of a sheet don't meet it. With a back and walls it is a body.
-std::unique_ptr<Object3D> BodyOfSheet(const Object3D& sheet, float thickness) {
+} // namespace
+
+bool IsSheet(const Object3D& mesh) {
+    constexpr float leastOneSided = 0.6f; // part of the area; half a ball has 0.5
+    const Facing facing = FindFacing(mesh);
+    return Vec3Length(facing.front) > leastOneSided * facing.area;
+}
+
+std::unique_ptr<Object3D> BodyOfSheet(const Object3D& sheet, int n) {
+    constexpr float cells = 3;
+    const Vec3 cell = GridAround(sheet, n, gridMargin).step;
+    const float thickness = cells * std::max({cell.x, cell.y, cell.z});
     Vec3 front = FindFacing(sheet).front;
     Vec3Normalize(front);
     std::unique_ptr<Object3D> body = DuplicateObject3D(sheet), back = DuplicateObject3D(sheet);
@@ -89,7 +101,7 @@ std::unique_ptr<Object3D> BodyOfSheet(const Object3D& sheet, float thickness) {
         face.mark = 1;
     }
     ExtrudeFaces(*body);
-    InvertFaceOrientation(*back, false);
+    InvertFaceOrientation(*back, true);
     for (ObjectVertex& vertex : back->vertices) {
         vertex.keyFlag = 0;
     }
@@ -102,25 +114,12 @@ std::unique_ptr<Object3D> BodyOfSheet(const Object3D& sheet, float thickness) {
     return body;
 }
 
-} // namespace
-
-bool IsSheet(const Object3D& mesh) {
-    constexpr float leastOneSided = 0.6f; // part of the area; half a ball has 0.5
-    const Facing facing = FindFacing(mesh);
-    return Vec3Length(facing.front) > leastOneSided * facing.area;
-}
-
-std::unique_ptr<Object3D> BuildVoxelSurface(const Object3D& source, const VoxelSurface& options,
+std::unique_ptr<Object3D> BuildVoxelSurface(const Object3D& mesh, const VoxelSurface& options,
                                             JobControl* control) {
-    assert(options.n > 2 && IsSoundMesh(source));
-    constexpr float margin = 0.2f, latticeCell = 2, cellsOfSheet = 3;
+    assert(options.n > 2 && IsSoundMesh(mesh));
+    constexpr float latticeCell = 2;
     constexpr float level = 15.1f; // keeps thin parts; the surface lies outside of the mesh
-    const Vec3 cell = GridAround(source, options.n, margin).step;
-    const std::unique_ptr<Object3D> body =
-        IsSheet(source) ? BodyOfSheet(source, cellsOfSheet * std::max({cell.x, cell.y, cell.z}))
-                        : nullptr;
-    const Object3D& mesh = body != nullptr ? *body : source;
-    const VoxelGrid grid = GridAround(mesh, options.n, margin);
+    const VoxelGrid grid = GridAround(mesh, options.n, gridMargin);
     const VoxelisedMesh voxels = VoxeliseByAxisRays(mesh, grid, control);
     const std::vector<uint8_t> inside = CountInside(voxels, grid, options.vote, control);
     if (inside.empty()) {

@@ -12,6 +12,9 @@ struct Object3D;
 
 // Whether it is open and looks one way, as land does: such meshes enclose nothing.
 bool IsSheet(const Object3D& mesh);
+// With a back and walls it is a body. These are a few cells of a grid of n points thick: rays along
+// a level sheet don't meet it.
+std::unique_ptr<Object3D> BodyOfSheet(const Object3D& sheet, int n);
 
 struct VoxelSurface {
     int n = 50; // points of the grid along each side of its box
@@ -19,8 +22,7 @@ struct VoxelSurface {
 };
 
 // The new surface lies on the old one where that is near, and its faces look the same way. It has
-// no map and no textures. Sheets get a back. Null: the mesh encloses nothing, or the operation was
-// cancelled.
+// no map and no textures. Null: the mesh encloses nothing, or the operation was cancelled.
 std::unique_ptr<Object3D> BuildVoxelSurface(const Object3D& mesh, const VoxelSurface& options,
                                             JobControl* control = nullptr);
 

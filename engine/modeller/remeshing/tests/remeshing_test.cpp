@@ -163,8 +163,8 @@ TEST(VoxelSurface, OfLandIsWholeAndSeenFromAbove) {
         if (land.faces[0].normal.y > 0) {
             InvertFaceOrientationAndNormals(land);
         }
-        const auto surface =
-            BuildVoxelSurface(land, {.n = 60, .vote = VoxelVote::TwoAxesOrHanging});
+        const auto surface = BuildVoxelSurface(*BodyOfSheet(land, 60),
+                                               {.n = 60, .vote = VoxelVote::TwoAxesOrHanging});
         ASSERT_NE(surface, nullptr);
         EXPECT_GT(EnclosedVolume(*surface), 0);
         for (const ObjectVertex& vertex : land.vertices) {
@@ -238,11 +238,7 @@ TEST(VoxelSurface, IsClosedAndLiesOnTheOldOne) {
         MoveOriginTo(*surface, (was.min + was.max) * 0.5f);
         EXPECT_NEAR(EnclosedVolume(*surface) / c.volume, 1, 0.02);
     }
-    Object3D sheet = MakeGrid(3);
-    const std::unique_ptr<Object3D> back = DuplicateObject3D(sheet);
-    InvertFaceOrientation(*back, false);
-    MergeObjectInto(sheet, back.get());
-    EXPECT_EQ(BuildVoxelSurface(sheet, {.n = 20}), nullptr); // encloses nothing
+    EXPECT_EQ(BuildVoxelSurface(MakeGrid(3), {.n = 20}), nullptr); // encloses nothing
 }
 
 TEST(VoxelSurface, TurnedBoxesKeepStraightEdges) {
