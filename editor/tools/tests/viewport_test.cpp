@@ -361,7 +361,7 @@ TEST_F(ViewportTest, WhatGamesDeleteFreesItsBuffers) {
 TEST_F(ViewportTest, PointsOfCloudsAreSeenNearAndFar) {
     StartEmpty();
     std::vector<Vec3> points = {{0, -1, 496}};
-    for (int i = -3; i <= 3; i++) {
+    for (int i = -9; i <= 9; i++) {
         points.push_back({40.3f * static_cast<float>(i), 20.7f * static_cast<float>(i), -300});
     }
     auto cloud = std::make_unique<Object3D>();
@@ -375,8 +375,8 @@ TEST_F(ViewportTest, PointsOfCloudsAreSeenNearAndFar) {
     for (const Vec3& point : points) {
         const ScreenPoint seen = FindScreenPoint(program.device, point, {});
         int count = 0;
-        for (int y = -20; y < 20; y++) {
-            for (int x = -20; x < 20; x++) {
+        for (int y = -3; y <= 3; y++) {
+            for (int x = -3; x <= 3; x++) {
                 count += Pixel(static_cast<int>(seen.x) + x, static_cast<int>(seen.y) + y) ==
                          std::array{255, 0, 0};
             }
