@@ -1,12 +1,14 @@
 // Conversions and merging of objects, and the loose items and accessories of the popup
 // "Miscellaneous".
 
+#include <algorithm>
 #include <utility>
 
 #include "editor/commands/selecting.h"
 #include "editor/dialog_kit/form.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
+#include "engine/edit/core/targets.h"
 #include "engine/edit/meshes/face_selections.h"
 #include "engine/edit/objects/arrangement.h"
 #include "engine/edit/objects/deletion.h"
@@ -32,6 +34,12 @@ Outcome WithFlag(Edit& edit, const CommandCall& call) {
 }
 
 Outcome ToAdded(Edit& edit, const CommandCall& call) {
+    // Nobody would see them any more. Lines of older journals do it.
+    if (std::ranges::any_of(Targets(edit.scene), [&](ObjectRef object) {
+            return HasOnlyPoints(ObjectOf(edit.scene, object));
+        })) {
+        return Refused("Only world objects can be point clouds.");
+    }
     return ConvertToAdded(edit, call.level == 1, true);
 }
 

@@ -7,7 +7,6 @@
 #include "editor/viewport/view_state.h"
 #include "engine/edit/core/losses.h"
 #include "engine/edit/core/targets.h"
-#include "engine/edit/rigging/bone_trees.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -90,8 +89,8 @@ void ChangeFigure(EditorProgram& program, int level,
             return withSeveral == WithSeveral::Refused ? NothingToDo() : Cancelled();
         }
         const ObjectRef figure = *CurrentObject(scene);
-        if (!CanHaveBones(ObjectOf(scene, figure)) && scene.worldSkeletons[*object] == nullptr) {
-            return Refused(noBonesForCloudsMessage);
+        if (HasOnlyPoints(ObjectOf(scene, figure)) && scene.worldSkeletons[*object] == nullptr) {
+            return NoBonesForClouds();
         }
         Belongings before = CountBelongings(scene);
         before.vertexKeys = 0; // RunEdit tells of them

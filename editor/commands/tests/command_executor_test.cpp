@@ -177,6 +177,19 @@ TEST_F(CommandTest, EditsAfterLinesOfOthersAreReplayedOnTheirObject) {
     EXPECT_EQ(ObjectOf(Scene(), {true, 0}).x, x);
 }
 
+// Added ones aren't drawn. Lines of older journals still make them.
+TEST_F(CommandTest, CloudsStayWorldObjects) {
+    constexpr int toLastAdded = 261;
+    StartWithSample();
+    MakeCurrent(Scene(), Sample::cloud);
+    const int count = AddedObjectCount(Scene());
+    RunCommand(toLastAdded);
+    EXPECT_EQ(AddedObjectCount(Scene()), count);
+    EXPECT_EQ(TakeMessages(), "Only world objects can be point clouds.");
+    ExecuteCommandLine(program, "CONVERT TO ADDED MENU");
+    EXPECT_EQ(AddedObjectCount(Scene()), count + 1);
+}
+
 TEST_F(CommandTest, MovedPointsOfTheShapePathComeBack) {
     ExecuteCommandLine(program, "MOVETO 1 2 3");
     Workbench& bench = *CurrentSession(program).workbench;

@@ -51,3 +51,7 @@ Outcome TooManyObjects(bool added) {
     return Refused(added ? "Number of -Additionnals- is overpassed."
                          : "Number of -World Objects- is overpassed.");
 }
+
+Outcome NoBonesForClouds() {
+    return Refused("Point clouds can not have bones.");
+}

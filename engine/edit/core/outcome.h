@@ -65,3 +65,4 @@ Outcome NoVerticesSelected();
 Outcome NoBankObjects();
 Outcome TooManyFaces();
 Outcome TooManyObjects(bool added);
+Outcome NoBonesForClouds();

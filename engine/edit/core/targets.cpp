@@ -85,6 +85,10 @@ bool HasSelectedVertices(const Object3D& mesh) {
                                [](const ObjectVertex& vertex) { return vertex.keyFlag != 0; });
 }
 
+bool HasOnlyPoints(const Object3D& mesh) {
+    return mesh.faces.empty() && !mesh.vertices.empty() && !mesh.swapped;
+}
+
 int CopyFaceMarksToTags(Object3D& mesh) {
     int selected = 0;
     for (ObjectFace& face : mesh.faces) {

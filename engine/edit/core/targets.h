@@ -31,6 +31,9 @@ void ClearObjectMarks(SceneRecord& scene);
 // Faces are selected by their `mark`, vertices by their `keyFlag`.
 bool HasSelectedFaces(const Object3D& mesh);
 bool HasSelectedVertices(const Object3D& mesh);
+// Of a cloud, which is only drawn as a world object, and keeps the points' colours in the place of
+// bones' weights.
+bool HasOnlyPoints(const Object3D& mesh);
 // For the mesh functions that work on tags. Returns how many faces are selected.
 int CopyFaceMarksToTags(Object3D& mesh);
 

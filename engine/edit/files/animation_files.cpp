@@ -27,6 +27,9 @@ Outcome ReplaceBoneTree(SceneRecord& scene, ObjectRef object, std::span<const ui
                        reason);
     }
     Object3D& mesh = ObjectOf(scene, object);
+    if (SkeletonOf(scene, object) == nullptr && HasOnlyPoints(mesh)) {
+        return NoBonesForClouds();
+    }
     const auto lostItsBone = [&](const ObjectVertex& vertex) {
         return std::ranges::max(vertex.bones) >= CountBones(*skeleton);
     };

@@ -109,13 +109,6 @@ Outcome ConvertToAdded(Edit& edit, bool toFirst, bool fromMenu) {
     if (AddedObjectCount(scene) + targets.size() > maximumSceneObjects) {
         return TooManyObjects(true);
     }
-    const bool hasCloud = std::ranges::any_of(targets, [&](ObjectRef object) {
-        const Object3D& mesh = ObjectOf(scene, object);
-        return mesh.faces.empty() && !mesh.vertices.empty() && !mesh.swapped;
-    });
-    if (hasCloud && fromMenu) { // nobody would see it any more
-        return Refused("Only world objects can be point clouds.");
-    }
     std::set<ObjectId> waiting;
     for (const ObjectRef object : targets) {
         waiting.insert(StateOf(scene, object).id);

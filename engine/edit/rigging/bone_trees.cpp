@@ -36,8 +36,8 @@ Outcome FitNewTree(Edit& edit) {
         return NothingToDo();
     }
     Object3D& mesh = ObjectOf(edit.scene, *object);
-    if (!CanHaveBones(mesh)) {
-        return Refused(noBonesForCloudsMessage);
+    if (HasOnlyPoints(mesh)) {
+        return NoBonesForClouds();
     }
     std::unique_ptr<Skeleton>& tree = edit.scene.worldSkeletons[object->index];
     // The bones stand upright in the object's own space.
@@ -90,10 +90,6 @@ void ShowNewTree(Object3D& mesh, Skeleton& tree) {
 
 void KeepOutsideOfFigure(Object3D& mesh) {
     mesh.status = mesh.status == roomStatus ? exteriorStatus : mesh.status;
-}
-
-bool CanHaveBones(const Object3D& mesh) {
-    return !mesh.faces.empty() || mesh.swapped || mesh.vertices.empty();
 }
 
 Outcome NewBiped(Edit& edit) {

@@ -7,10 +7,6 @@
 struct Object3D;
 struct Skeleton;
 
-// Points of clouds keep their colours in the place of bones' weights.
-constexpr std::string_view noBonesForCloudsMessage = "Point clouds can not have bones.";
-bool CanHaveBones(const Object3D& mesh);
-
 // Ready-made ones in the object's size. Refused if it has a tree.
 Outcome NewBiped(Edit& edit);
 Outcome NewQuadruped(Edit& edit);

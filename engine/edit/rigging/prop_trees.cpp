@@ -193,6 +193,9 @@ Outcome MakeTreeOfProps(Edit& edit, PropLinks links) {
     }
     std::vector<PropNode> props;
     for (const ObjectRef object : MarkedObjects(scene)) {
+        if (HasOnlyPoints(ObjectOf(scene, object))) {
+            return NoBonesForClouds();
+        }
         props.push_back({object, PlaceOf(ObjectOf(scene, object)).position});
     }
     if (props.size() > maximumNodes) {

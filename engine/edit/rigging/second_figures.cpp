@@ -121,6 +121,9 @@ Outcome HangOnSecondsNode(Edit& edit, int node) {
     if (objects->secondTree == nullptr) {
         return Refused("This applies to bones tree with world object.");
     }
+    if (objects->tree == nullptr && HasOnlyPoints(objects->mesh)) {
+        return NoBonesForClouds();
+    }
     const Bone* bone = FindBoneById(*objects->secondTree, node);
     if (bone == nullptr) {
         return Refused("No node in selection with bones tree.");
@@ -150,6 +153,9 @@ Outcome TakeBonesOfSecond(Edit& edit, const SharedBonesOptions& options) {
     }
     if (objects->secondTree == nullptr || objects->tree != nullptr) {
         return Refused("This applies to bones tree with basic world object.");
+    }
+    if (HasOnlyPoints(objects->mesh)) {
+        return NoBonesForClouds();
     }
     MovePivot(edit, objects->first, PlaceOf(objects->secondMesh));
     if (!options.keepsWeights) {

@@ -66,7 +66,6 @@ protected:
 TEST_F(Organizing, MarkedWorldObjectsComeToTheFrontOfTheAddedOnes) {
     const size_t addedBefore = scene.addedObjects.size();
     Mark({Sample::ball, Sample::ground, Sample::cloud});
-    EXPECT_FALSE(IsDone(ConvertToAdded(edit, true, true))); // added clouds aren't drawn
     ASSERT_TRUE(IsDone(ConvertToAdded(edit, true)));
     EXPECT_THAT(Names(false), ElementsAre("ROOM", "FIGURE", "BLOCK", "MORPH"));
     EXPECT_EQ(scene.addedObjects.size(), addedBefore + 3);

@@ -169,6 +169,9 @@ TEST_F(Rigging, PointsOfCloudsKeepTheirColours) {
     MakeCurrent(scene, Sample::cloud);
     SetVertexColour(Mesh(Sample::cloud).vertices[0], {0.25f, 0.5f, 0.75f, 1});
     EXPECT_EQ(NewBiped(edit).kind, OutcomeKind::Refused);
+    scene.selectedObjectIndex = {Sample::cloud.index, Sample::figure.index};
+    EXPECT_EQ(HangOnSecondsNode(edit, 1).kind, OutcomeKind::Refused);
+    EXPECT_EQ(TakeBonesOfSecond(edit, {}).kind, OutcomeKind::Refused);
     EXPECT_FLOAT_EQ(VertexColour(Mesh(Sample::cloud).vertices[0]).z, 0.75f);
 }
 
