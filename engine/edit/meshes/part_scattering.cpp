@@ -29,9 +29,17 @@ RandomCursor CursorFor(const Object3D& mesh) {
     return {static_cast<uint16_t>(sum ^ sum >> 16)};
 }
 
-// From -10 to 9.
-int DrawSteps(RandomCursor& random) {
-    return NextTableRandom(random) % 20 - 10;
+// From -10 to 9. All are drawn again when each is 0, so that something changes.
+template <typename Draw>
+std::vector<int> DrawSteps(size_t count, const Draw& draw) {
+    std::vector<int> steps(count);
+    const auto isZero = [](int step) { return step == 0; };
+    while (std::ranges::all_of(steps, isZero) && !steps.empty()) {
+        for (size_t i = 0; i < count; i++) {
+            steps[i] = draw(i) % 20 - 10;
+        }
+    }
+    return steps;
 }
 
 int ShortestAxis(const Vec3& size) {
@@ -48,6 +56,8 @@ Outcome ScatterMarked(Edit& edit, const ScatterOptions& options) {
     const std::vector<ObjectRef> objects = MarkedObjects(edit.scene);
     int axis = options.axis;
     std::vector<ObjectMove> moves;
+    std::vector<Vec3> stepsOfMoves;
+    std::vector<RandomCursor> randoms;
     for (const ObjectRef object : objects) {
         const std::unique_ptr<Object3D> mesh = CopyOfShown(edit.scene, object);
         if (mesh->vertices.empty()) {
@@ -66,10 +76,15 @@ Outcome ScatterMarked(Edit& edit, const ScatterOptions& options) {
         } else {
             RandomCursor random = CursorFor(*mesh);
             random.position = static_cast<uint16_t>(random.position + object.index);
-            const ObjectPlace old = PlaceOf(ObjectOf(edit.scene, object));
-            const Vec3 way = UnitAxis(axis) * (step * DrawSteps(random));
-            moves.push_back({object, {old.position + way, old.rotation}});
+            randoms.push_back(random);
+            stepsOfMoves.push_back(UnitAxis(axis) * step);
+            moves.push_back({object, PlaceOf(ObjectOf(edit.scene, object))});
         }
+    }
+    const std::vector<int> steps =
+        DrawSteps(moves.size(), [&](size_t i) { return NextTableRandom(randoms[i]); });
+    for (size_t i = 0; i < moves.size(); i++) {
+        moves[i].place.position += stepsOfMoves[i] * static_cast<float>(steps[i]);
     }
     PlaceObjects(edit, moves);
     return objects.empty() ? NothingToDo() : Done();
@@ -97,12 +112,13 @@ std::vector<std::vector<int>> VerticesOfParts(const Object3D& mesh) {
 void ScatterParts(Object3D& mesh, float amount, const Vec3& direction, bool scales) {
     constexpr float leastScale = 0.1f; // none is turned inside out
     RandomCursor random = CursorFor(mesh);
-    for (const std::vector<int>& part : VerticesOfParts(mesh)) {
-        if (part.empty()) {
-            continue;
-        }
-        const float change = amount * static_cast<float>(DrawSteps(random));
-        for (const int vertex : part) {
+    std::vector<std::vector<int>> parts = VerticesOfParts(mesh);
+    std::erase_if(parts, [](const std::vector<int>& part) { return part.empty(); });
+    const std::vector<int> steps =
+        DrawSteps(parts.size(), [&](size_t) { return NextTableRandom(random); });
+    for (size_t i = 0; i < parts.size(); i++) {
+        const float change = amount * static_cast<float>(steps[i]);
+        for (const int vertex : parts[i]) {
             const Vec3 place = Position(mesh.vertices[vertex]);
             const float length =
                 scales ? Vec3Dot(place, direction) * std::max(change, leastScale - 1) : change;
@@ -134,15 +150,19 @@ Outcome ScatterObjects(Edit& edit, const ScatterOptions& options) {
     if (edit.scene.multiSelectMode) {
         return ScatterMarked(edit, options);
     }
-    return ChangeMeshes(edit, CurrentTarget(edit.scene), [&](Object3D& mesh) {
+    bool isScattered = false;
+    Outcome outcome = ChangeMeshes(edit, CurrentTarget(edit.scene), [&](Object3D& mesh) {
         const ObjectBounds box = VertexBounds(mesh);
-        if (mesh.faces.empty()) {
+        const bool isShare = options.isRelative && !options.scales;
+        const float amount = options.amount * (isShare ? ShortestSide(box.max - box.min) : 1);
+        if (mesh.faces.empty() || amount == 0) { // a flat one has no shortest side
             return;
         }
-        const bool isShare = options.isRelative && !options.scales;
-        ScatterParts(mesh, options.amount * (isShare ? ShortestSide(box.max - box.min) : 1),
-                     options.axis < 0 ? MeanNormal(mesh) : UnitAxis(options.axis), options.scales);
+        ScatterParts(mesh, amount, options.axis < 0 ? MeanNormal(mesh) : UnitAxis(options.axis),
+                     options.scales);
+        isScattered = true;
     });
+    return IsDone(outcome) && !isScattered ? NothingToDo() : outcome;
 }
 
 Outcome SetToCalculated(Edit& edit) {

@@ -145,6 +145,25 @@ TEST(GridSnapping, PlainShapesKeepTheirSize) {
     }
 }
 
+// One draw in twenty is 0, and would leave an object of one part where it is for ever.
+TEST(PartScattering, EveryShapeChanges) {
+    for (const bool isMarked : {false, true}) {
+        for (int size = 1; size <= 100; size++) {
+            SCOPED_TRACE(testing::Message() << isMarked << ' ' << size);
+            SceneRecord scene;
+            Workbench bench;
+            Edit edit = {scene, bench};
+            auto box = std::make_unique<Object3D>();
+            CreateBoxMesh(*box, static_cast<float>(size), 4, 3);
+            ASSERT_TRUE(AddNewObject(scene, false, std::move(box)));
+            scene.multiSelectMode = StateOf(scene, {false, 0}).selected = isMarked;
+            ASSERT_TRUE(IsDone(ScatterObjects(edit, {.axis = 1, .amount = 0.025f})));
+            const Object3D& mesh = *scene.worldObjects[0];
+            EXPECT_NE(mesh.y + VertexBounds(mesh).min.y, -2);
+        }
+    }
+}
+
 TEST(PartScattering, EachPartMovesAsAWhole) {
     SceneRecord scene;
     Workbench bench;
