@@ -13,6 +13,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object_merge.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/smooth_seams.h"
 #include "engine/mesh/vertex_helpers.h"
@@ -411,4 +412,32 @@ std::unique_ptr<Object3D> TesselateTaggedVertices(const Object3D& source) {
     FinishEdgeMidpointTable(subdivision.midpoints);
     subdivision.clearMarks = false;
     return Subdivide(source, subdivision, OnEdges(subdivision.midpoints), BindBetween);
+}
+
+void DivideCoarseFaces(Object3D& object, const Vec3& axis, float degrees, float coarseDegrees) {
+    constexpr float fineDegrees = 23;
+    constexpr int enoughFaces = 100'000;
+    const auto height = [&](const Vec3& point) { return Vec3Dot(point, axis); };
+    const auto heightOf = [&](const ObjectVertex& vertex) { return height(Position(vertex)); };
+    const auto [lowest, highest] = std::ranges::minmax_element(object.vertices, {}, heightOf);
+    if (lowest == highest) {
+        return;
+    }
+    const float length = heightOf(*highest) - heightOf(*lowest);
+    const auto isCoarserThan = [&](float most) {
+        return std::ranges::any_of(object.faces, [&](const ObjectFace& face) {
+            const auto [p0, p1, p2] = FaceCorners(object, face);
+            const auto [low, high] = std::minmax({height(p0), height(p1), height(p2)});
+            return (high - low) * degrees > most * length;
+        });
+    };
+    if (!isCoarserThan(coarseDegrees)) {
+        return;
+    }
+    for (ObjectFace& face : object.faces) {
+        face.tag = 0; // all are divided, and those of a selected one are selected
+    }
+    while (isCoarserThan(fineDegrees) && FaceCount(object) < enoughFaces) {
+        TakeGeometry(object, std::move(*TesselateSelected(object, 0)));
+    }
 }

@@ -9,6 +9,7 @@
 #include <memory>
 
 struct Object3D;
+struct Vec3;
 
 // ---- Each face becomes four
 
@@ -49,3 +50,10 @@ std::unique_ptr<Object3D> TesselateLongEdgesTagged(const Object3D& source, int t
 // Splits every edge between two vertices with any tag but 0, and divides faces into two or four
 // accordingly. Marks stay and the faces' tags are cleared.
 std::unique_ptr<Object3D> TesselateTaggedVertices(const Object3D& source);
+
+// ---- Before bends and twists
+
+// A plain box has vertices only at its ends, and would crumple. The object is to turn by an angle
+// on its way along the axis: if one of its faces has more than coarseDegrees of that, all are
+// divided until each has a small part. Marks stay and tags are cleared.
+void DivideCoarseFaces(Object3D& object, const Vec3& axis, float degrees, float coarseDegrees);

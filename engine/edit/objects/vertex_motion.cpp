@@ -1,6 +1,7 @@
 #include "engine/edit/objects/vertex_motion.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "engine/animation/keyframe_track.h"
 #include "engine/edit/objects/object_motion.h"
@@ -8,6 +9,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/smooth_seams.h"
+#include "engine/mesh/subdivision.h"
 #include "engine/mesh/vertex_places.h"
 #include "engine/mesh/weld.h"
 
@@ -304,6 +306,10 @@ void TwistObjectAlongAxis(Object3D& mesh, float highDegrees, float lowDegrees, c
     const float low = height(*lowest), length = height(*highest) - low;
     constexpr float flat = 1e-5f; // what is left there is rounding
     const bool isFlat = length <= flat * ObjectRadius(mesh);
+    if (!isFlat) {
+        constexpr float coarseDegrees = 44;
+        DivideCoarseFaces(mesh, axis, std::abs(highDegrees - lowDegrees), coarseDegrees);
+    }
     const Mat4 highTurn = AxisTurnMatrix(axis * -highDegrees);
     const Mat4 lowTurn = AxisTurnMatrix(axis * -lowDegrees);
     DeformWholeMesh(mesh, [&](const Vec3& p) {

@@ -6,7 +6,6 @@
 
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object3d.h"
-#include "engine/mesh/object_merge.h"
 #include "engine/mesh/smooth_seams.h"
 #include "engine/mesh/subdivision.h"
 #include "engine/mesh/transforms.h"
@@ -39,34 +38,6 @@ std::array<ArcPlace, arcSteps + 1> LayArc(float angleDegrees, float start, float
     return arc;
 }
 
-// How far the longest face reaches along the axis.
-float LongestReach(const Object3D& object, bool alongX) {
-    float longest = 0;
-    for (const ObjectFace& face : object.faces) {
-        const auto [p0, p1, p2] = FaceCorners(object, face);
-        const auto [low, high] =
-            alongX ? std::minmax({p0.x, p1.x, p2.x}) : std::minmax({p0.z, p1.z, p2.z});
-        longest = std::max(longest, high - low);
-    }
-    return longest;
-}
-
-// A plain box has vertices only at both ends of the arc, and hardly anything would be left of it.
-void DivideCoarseFaces(Object3D& object, float angleDegrees, float length, bool alongX) {
-    constexpr float coarseDegrees = 89, fineDegrees = 23; // a quarter of a circle is no bend
-    constexpr int enoughFaces = 100'000;
-    if (LongestReach(object, alongX) * angleDegrees <= coarseDegrees * length) {
-        return;
-    }
-    for (ObjectFace& face : object.faces) {
-        face.tag = 0; // all are divided, and those of a selected one are selected
-    }
-    while (LongestReach(object, alongX) * angleDegrees > fineDegrees * length &&
-           FaceCount(object) < enoughFaces) {
-        TakeGeometry(object, std::move(*TesselateSelected(object, 0)));
-    }
-}
-
 } // namespace
 
 bool CylindricalWarp(Object3D& object, const WarpOptions& options) {
@@ -80,7 +51,9 @@ bool CylindricalWarp(Object3D& object, const WarpOptions& options) {
         return false;
     }
 
-    DivideCoarseFaces(object, options.angleDegrees, length, alongX);
+    constexpr float quarter = 89; // less of a circle is no bend
+    DivideCoarseFaces(object, alongX ? Vec3{1, 0, 0} : Vec3{0, 0, 1}, options.angleDegrees,
+                      quarter);
     const Mat4 placement = StandingPlacement(object);
     Vec3 centre;
     CenterObjectOnBounds(object, centre);

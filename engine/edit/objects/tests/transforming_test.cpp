@@ -15,6 +15,7 @@
 #include "engine/mesh/mirror_planes.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_bounds.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/shapes/primitives.h"
 
@@ -288,6 +289,15 @@ TEST_F(Transforming, FlatSheetsTwistAsAWhole) {
     const float edge = LongestEdgeLength(sheet);
     TwistObjectAlongAxis(sheet, 90, 0, {0, 1, 0});
     EXPECT_FLOAT_EQ(LongestEdgeLength(sheet), edge);
+}
+
+// Its faces are divided first. Places are blended, so that the middle gets thinner.
+TEST_F(Transforming, PlainBoxesTwistWithoutCrumpling) {
+    Object3D box;
+    CreateBoxMesh(box, 2, 2, 2);
+    const double volume = EnclosedVolume(box);
+    TwistObjectAlongAxis(box, 90, 0, {0, 1, 0});
+    EXPECT_NEAR(EnclosedVolume(box), volume * 2 / 3, std::abs(volume) * 0.03);
 }
 
 TEST_F(Transforming, ShrinkingNeverFlattens) {
