@@ -234,7 +234,7 @@ Outcome ProjectTextureOnto(Edit& edit, ObjectRef object, const Object3D& source,
         isSeen = picture.pixels[alpha] != 0;
     }
     if (!isSeen) { // the object would vanish
-        return Refused("Nothing of the second object lies close to the faces of the current one.");
+        return Refused("Nothing lies close enough to the faces that are to show it.");
     }
     if (!FillTexture(scene, *texture, picture)) {
         return Refused(tooLargeMessage);
