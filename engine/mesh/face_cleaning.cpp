@@ -22,6 +22,7 @@
 #include "engine/mesh/shared_outlines.h"
 #include "engine/mesh/triangulate_polygon.h"
 #include "engine/mesh/vertex_helpers.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/mesh/weld.h"
 
 namespace {
@@ -183,12 +184,30 @@ struct RegionRules {
     bool sharesOutlines = true;
 };
 
+// Of each face the edges where the surface ends. Hard edges and seams of the map have a face on
+// either side, though their vertices aren't shared.
+using OpenEdges = std::vector<std::array<bool, 3>>;
+
+OpenEdges FindOpenEdges(const Object3D& source) {
+    const std::vector<int> places = FindVertexPlaces(source);
+    std::vector<std::array<int, 3>> corners;
+    for (const ObjectFace& face : source.faces) {
+        corners.push_back({places[face.n0], places[face.n1], places[face.n2]});
+    }
+    OpenEdges isOpen(source.faces.size());
+    for (const SharedEdge& edge : FindSharedEdges(corners, VertexCount(source))) {
+        isOpen[edge.face][edge.edge] = edge.otherFace < 0;
+    }
+    return isOpen;
+}
+
 class RegionBuilder {
 public:
     RegionBuilder(const Object3D& source, const RegionRules& rules)
         : source(source),
           rules(rules),
           neighbours(FindNeighbourFaces(source)),
+          openEdges(rules.keepsBorder ? FindOpenEdges(source) : OpenEdges()),
           regionOf(source.faces.size(), -1),
           newNumbers(source.vertices.size(), -1) {}
 
@@ -250,7 +269,7 @@ private:
         std::vector<std::array<int, 3>> triangles;
     };
 
-    bool HasOpenEdge(int face) const { return std::ranges::min(neighbours[face]) < 0; }
+    bool HasOpenEdge(int face) const { return std::ranges::count(openEdges[face], true) > 0; }
 
     int RegionCount() const { return static_cast<int>(regions.size()); }
 
@@ -401,7 +420,7 @@ private:
                 const int from = Corner(source.faces[face], edge);
                 const int to = Corner(source.faces[face], (edge + 1) % 3);
                 outlines.Add(from, to);
-                if (rules.keepsBorder && neighbours[face][edge] < 0) {
+                if (rules.keepsBorder && openEdges[face][edge]) {
                     outlines.Keep(from);
                     outlines.Keep(to);
                 }
@@ -578,6 +597,7 @@ private:
     RegionRules rules;
     SimplifyOutline simplify = rules.keepsArea ? RemovePointsOnEdges : SimplifyContour;
     std::vector<FaceNeighbours> neighbours;
+    OpenEdges openEdges;       // where the border is kept
     std::vector<int> regionOf; // of each face; -1: none
     std::vector<int> members;  // the faces of all regions
     std::vector<Region> regions;

@@ -167,7 +167,8 @@ TEST(FaceCleaning, ClosedBodiesStayClosed) {
         ComputeVertexNormals(*fine);
         ASSERT_TRUE(IsClosed(*fine));
         for (const auto& result :
-             {MergeCoplanarFaces(*fine), MergeCoplanarFacesExactly(*fine, 1), CleanFaces(*fine)}) {
+             {MergeCoplanarFaces(*fine), MergeCoplanarFacesExactly(*fine, 1), CleanFaces(*fine),
+              CleanFaces(*fine, true)}) { // without a border to keep
             EXPECT_TRUE(IsClosed(*result));
             // The seam's ends are corners of two sides beside it.
             EXPECT_EQ(FaceCount(*result), 5 * 2 + 4 + 2);
