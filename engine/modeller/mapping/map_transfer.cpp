@@ -211,12 +211,15 @@ Transfer MakeTransfer(const Object3D& source) {
     return transfer;
 }
 
+Vec3 NormalAcross(const std::array<Vec3, 3>& corners) {
+    Vec3 normal = Cross(corners[1] - corners[0], corners[2] - corners[0]);
+    Vec3Normalize(normal);
+    return normal;
+}
+
 // Whether it is no flat side: the normals of its corners bend away from its own.
-bool LooksRound(const Object3D& object, const ObjectFace& face) {
+bool LooksRound(const Object3D& object, const ObjectFace& face, const Vec3& own) {
     constexpr float alongNormal = 0.9999f; // cosine
-    const auto [a, b, c] = FaceCorners(object, face);
-    Vec3 own = Cross(b - a, c - a);
-    Vec3Normalize(own);
     return std::ranges::any_of(std::array{face.n0, face.n1, face.n2}, [&](int vertex) {
         return std::abs(Vec3Dot(object.vertices[vertex].normal, own)) < alongNormal;
     });
@@ -311,17 +314,22 @@ void TransferNormals(const Object3D& source, Object3D& mesh, JobControl* control
             ObjectVertex& vertex = mesh.vertices[i];
             const PerpendicularFoot foot =
                 tree.FindNearest(Position(vertex), reach, std::array{vertex.normal});
-            if (foot.triangle < 0 || !LooksRound(source, source.faces[foot.triangle])) {
+            if (foot.triangle < 0) {
+                continue;
+            }
+            const ObjectFace& face = source.faces[foot.triangle];
+            const Vec3 own = NormalAcross(triangles[foot.triangle]);
+            if (!LooksRound(source, face, own)) {
                 continue;
             }
             Vec3 normal;
             for (int corner = 0; corner < 3; corner++) {
-                const int number = Corner(source.faces[foot.triangle], corner);
-                normal += source.vertices[number].normal * foot.parts[corner];
+                normal += source.vertices[Corner(face, corner)].normal * foot.parts[corner];
             }
             Vec3Normalize(normal);
+            // On a hard edge the vertex belongs to neither side.
             const float cosine = Vec3Dot(normal, vertex.normal);
-            if (std::abs(cosine) > nearNormal) {
+            if (std::max(std::abs(cosine), std::abs(Vec3Dot(own, vertex.normal))) > nearNormal) {
                 vertex.normal = cosine > 0 ? normal : -normal; // sheets may have got a back
             }
         }

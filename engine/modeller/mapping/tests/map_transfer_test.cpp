@@ -11,6 +11,7 @@
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/subdivision.h"
 #include "engine/modeller/mapping/group_pictures.h"
+#include "engine/shapes/primitives.h"
 #include "engine/shapes/spheres.h"
 
 namespace {
@@ -204,23 +205,31 @@ TEST(GroupPictures, ThinLinesAreFoundWhateverElseIsInTheGroup) {
     EXPECT_GE(rows.size(), size - line - 2);
 }
 
-// A denser ball is as round as the first one, whose flat faces it has.
+// Denser meshes look as round as the first ones, whose flat faces they have.
 TEST(MapTransfer, DenseMeshesStaySmooth) {
-    Object3D ball;
-    CreateSphereMeshClosed(ball, 1, 16);
-    ComputeVertexNormals(ball);
-    const auto dense = Tesselate(*Tesselate(ball));
-    ComputeVertexNormals(*dense);
-    const auto roughness = [&] {
-        float most = 0;
-        for (const ObjectVertex& vertex : dense->vertices) {
-            Vec3 outward = Position(vertex);
-            Vec3Normalize(outward);
-            most = std::max(most, 1 - std::abs(Vec3Dot(outward, vertex.normal)));
-        }
-        return most;
+    const auto outward = [](const ObjectVertex& vertex) {
+        Vec3 normal = Position(vertex);
+        Vec3Normalize(normal);
+        return normal;
     };
-    EXPECT_GT(roughness(), 0.005f);
-    TransferNormals(ball, *dense);
-    EXPECT_LT(roughness(), 0.001f);
+    Object3D ball, box;
+    CreateSphereMeshClosed(ball, 1, 16);
+    CreateBoxMesh(box, 1, 1, 1);
+    for (Object3D* object : {&ball, &box}) {
+        for (ObjectVertex& vertex : object->vertices) {
+            vertex.normal = outward(vertex);
+        }
+        const auto dense = Tesselate(*Tesselate(*object));
+        ComputeVertexNormals(*dense);
+        const auto roughness = [&] {
+            float most = 0;
+            for (const ObjectVertex& vertex : dense->vertices) {
+                most = std::max(most, 1 - std::abs(Vec3Dot(outward(vertex), vertex.normal)));
+            }
+            return most;
+        };
+        EXPECT_GT(roughness(), 0.005f);
+        TransferNormals(*object, *dense);
+        EXPECT_LT(roughness(), 0.001f);
+    }
 }
