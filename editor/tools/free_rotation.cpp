@@ -1,5 +1,7 @@
 #include "editor/tools/free_rotation.h"
 
+#include <utility>
+
 #include "editor/history/gestures.h"
 #include "editor/history/run_edit.h"
 #include "engine/animation/keyframe_track.h"
@@ -12,20 +14,26 @@ namespace {
 
 // A tab's share.
 struct FreeRotation {
-    int gesture = 0; // 0: the next frame begins it
-    int mouseX = 0, mouseY = 0;
-    Vec3 rotation; // of the object, when the pointer was there
+    int gesture = 0;            // 0: the next frame begins it
+    int mouseX = 0, mouseY = 0; // where it began
+    Vec2 way;                   // of the pointer from there, as the object is turned
 };
 
-void Turn(MousePass& pass, ObjectRef object, const FreeRotation& start) {
+void Turn(MousePass& pass, ObjectRef object, FreeRotation& rotation) {
     constexpr float degreesOfPixel = 0.25f;
     const EditorInput& input = pass.program.input;
-    ObjectPlace place = PlaceOf(ObjectOf(pass.scene, object));
-    place.rotation = start.rotation;
-    place.rotation.x += static_cast<float>(input.mouseX - start.mouseX) * degreesOfPixel;
-    place.rotation.y += static_cast<float>(input.mouseY - start.mouseY) * degreesOfPixel;
-    Edit edit = CurrentEdit(pass.program);
-    PlaceObjects(edit, {{object, place}});
+    const Vec2 way = {static_cast<float>(input.mouseX - rotation.mouseX),
+                      static_cast<float>(input.mouseY - rotation.mouseY)};
+    if (way == std::exchange(rotation.way, way)) {
+        return;
+    }
+    ReturnToPress(pass.program);
+    if (way != Vec2()) {
+        ObjectPlace place = PlaceOf(ObjectOf(pass.scene, object));
+        place.rotation += Vec3{way.x, way.y, 0} * degreesOfPixel;
+        Edit edit = CurrentEdit(pass.program);
+        PlaceObjects(edit, {{object, place}});
+    }
     CurrentEditor(pass.program).animationPlayState = animationKeysMoved;
 }
 
@@ -47,8 +55,8 @@ PassGoes RotateObjectWithMouse(MousePass& pass) {
     const std::optional<ObjectRef> current = CurrentObject(pass.scene);
     if (rotation.gesture == 0 && current) {
         // The pointer comes from a menu: its way from there is no turn.
-        rotation = {BeginGesture(program, CommandId::QuickTransformStep), input.mouseX,
-                    input.mouseY, PlaceOf(ObjectOf(pass.scene, *current)).rotation};
+        rotation = {
+            BeginGesture(program, CommandId::QuickTransformStep), input.mouseX, input.mouseY, {}};
     }
     const bool goesOn = GoesOn(program, rotation.gesture);
     if (goesOn) {

@@ -61,6 +61,12 @@ void UseMappingWindow(EditorProgram& program) {
     }
 }
 
+// Others hang on it.
+void TakeTurnedCrate(EditorProgram& program) {
+    MakeCurrent(CurrentScene(program), Sample::crate);
+    ObjectOf(CurrentScene(program), Sample::crate).rx = 12.3f;
+}
+
 void Nothing(EditorProgram&) {}
 
 const Drag drags[] = {
@@ -70,7 +76,7 @@ const Drag drags[] = {
     {"bend", Use<CommandId::BendX>, MouseButton::Right, {}, nullptr, false},
     {"moved texture", SelectBallFaces, MouseButton::Left, {}, Press<'T'>},
     {"scaled texture", SelectBallFaces, MouseButton::Left, {}, Press<'S'>},
-    {"free rotation", Nothing, MouseButton::Left, {}, StartFreeRotation},
+    {"free rotation", TakeTurnedCrate, MouseButton::Left, {}, StartFreeRotation},
     {"mapping window", UseMappingWindow, MouseButton::Right},
 };
 
