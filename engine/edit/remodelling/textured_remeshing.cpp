@@ -66,21 +66,26 @@ void TakeBonesOfNearest(Object3D& mesh, const Object3D& old) {
         }
         vertex.weights = old.vertices[nearest].weights;
         vertex.bones = old.vertices[nearest].bones;
-        // The surface may be nearer between its vertices.
-        float distance = Vec3Length(places[nearest] - place);
-        const ProbeBox box = {{place.x - distance, place.y - distance, place.z - distance},
-                              {place.x + distance, place.y + distance, place.z + distance}};
-        for (const int number : FindFacesInBox(faces, box)) {
-            const ObjectFace& face = old.faces[number];
-            const std::array<Vec3, 3> corners = FaceCorners(old, face);
-            const std::array<float, 3> shares = FindShares(corners, place);
-            const float away = Vec3Length(Blend(corners, shares) - place);
-            if (away < distance) {
-                distance = away;
-                BindToMean(vertex,
-                           std::array{&old.vertices[face.n0], &old.vertices[face.n1],
-                                      &old.vertices[face.n2]},
-                           shares);
+        // The surface may be nearer between its vertices. Where these lie far apart, a box up to
+        // the nearest would hold all of the finer parts beside them.
+        const float toVertex = Vec3Length(places[nearest] - place);
+        float distance = toVertex;
+        for (float part = 1.0f / 64; part <= 1 && distance > part / 2 * toVertex; part *= 2) {
+            const float reach = part * toVertex;
+            const ProbeBox box = {{place.x - reach, place.y - reach, place.z - reach},
+                                  {place.x + reach, place.y + reach, place.z + reach}};
+            for (const int number : FindFacesInBox(faces, box)) {
+                const ObjectFace& face = old.faces[number];
+                const std::array<Vec3, 3> corners = FaceCorners(old, face);
+                const std::array<float, 3> shares = FindShares(corners, place);
+                const float away = Vec3Length(Blend(corners, shares) - place);
+                if (away < distance) {
+                    distance = away;
+                    BindToMean(vertex,
+                               std::array{&old.vertices[face.n0], &old.vertices[face.n1],
+                                          &old.vertices[face.n2]},
+                               shares);
+                }
             }
         }
     };
