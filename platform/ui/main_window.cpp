@@ -171,9 +171,9 @@ bool MainWindowState::eventFilter(QObject* object, QEvent* event) {
         tip->hide();
     }
     const bool isKey = event->type() == QEvent::KeyPress || event->type() == QEvent::KeyRelease;
-    const bool isNewPress =
-        event->type() == QEvent::MouseButtonPress ||
-        (event->type() == QEvent::KeyPress && !static_cast<QKeyEvent*>(event)->isAutoRepeat());
+    const bool isNewPress = event->type() == QEvent::MouseButtonPress ||
+                            (event->type() == QEvent::KeyPress &&
+                             !viewport->IsRepeated(*static_cast<QKeyEvent*>(event)));
     if (isNewPress && tipWaitsForInput) { // in any window
         delete tip;
     }

@@ -20,6 +20,11 @@ constexpr std::pair<Qt::MouseButton, MouseButton> mouseButtons[] = {
     {Qt::ForwardButton, MouseButton::Forward},
 };
 
+int ScanCodeOf(const QKeyEvent& event) {
+    const bool x11 = event.nativeScanCode() >= firstX11KeyCode;
+    return x11 ? static_cast<int>(event.nativeScanCode()) - firstX11KeyCode : 0;
+}
+
 // Qt rounds a widget's position to points, but not that in its window.
 QPointF ExactPosition(const QSinglePointEvent& event) {
     const QPointF inWindow = event.scenePosition();
@@ -58,13 +63,16 @@ QPoint Viewport::PixelAt(const QPointF& points) const {
             static_cast<int>(std::floor(pixel.y() + roundingError))};
 }
 
+bool Viewport::IsRepeated(const QKeyEvent& event) const {
+    return event.isAutoRepeat() ||
+           (event.type() == QEvent::KeyPress && heldPlace != 0 && ScanCodeOf(event) == heldPlace);
+}
+
 KeyEvent Viewport::Translate(const QKeyEvent& event) {
-    const bool x11 = event.nativeScanCode() >= firstX11KeyCode;
     KeyEvent result;
-    result.scanCode = x11 ? static_cast<int>(event.nativeScanCode()) - firstX11KeyCode : 0;
+    result.scanCode = ScanCodeOf(event);
     result.down = event.type() == QEvent::KeyPress;
-    result.repeated =
-        event.isAutoRepeat() || (result.down && heldPlace != 0 && result.scanCode == heldPlace);
+    result.repeated = IsRepeated(event);
     if (!result.down && !result.repeated && result.scanCode == heldPlace) {
         heldPlace = 0;
     }

@@ -19,6 +19,9 @@ public:
 
     QPaintEngine* paintEngine() const override { return nullptr; }
 
+    // Qt takes repetitions that come without releases for new presses.
+    bool IsRepeated(const QKeyEvent& event) const;
+
 protected:
     void paintEvent(QPaintEvent*) override { damaged(); }
     void resizeEvent(QResizeEvent*) override { damaged(); }

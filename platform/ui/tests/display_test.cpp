@@ -119,12 +119,15 @@ TEST_F(DisplayTest, AHeldKeyRepeatsWithoutReleases) {
     window.Show();
     Wait(300);
     Do("xdotool search --name '^keys$' windowfocus keydown space");
+    window.ShowTip("Lasts until the next click or key.", 0);
     // Looking without a pause is what lets a release come before the press that follows it.
     const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(1500);
     while (std::chrono::steady_clock::now() < end) {
         HandleWaitingEvents();
     }
+    EXPECT_TRUE(window.TipShown());
     Do("xdotool keyup space key space");
+    EXPECT_FALSE(window.TipShown());
     EXPECT_THAT(steps, testing::MatchesRegex("dr+udu"));
 }
 
