@@ -8,7 +8,9 @@
 #include <limits>
 #include <vector>
 
+#include "engine/geometry/point_tree.h"
 #include "engine/image/software_raster.h"
+#include "engine/image/texture_texels.h"
 #include "engine/mesh/face_tree.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_claims.h"
@@ -189,6 +191,7 @@ struct SurfaceChart {
     ChartView view;
     ImageBuffer picture;
     std::vector<float> heights; // of each pixel; NaN: unknown
+    bool hasColours = false;
 };
 
 // The faces of the source that may show on the chart.
@@ -296,11 +299,51 @@ bool DrawSurfaceChart(const Object3D& target, std::span<const int> faces, const 
     if (bake.previous != nullptr && bake.previousPicture != nullptr) {
         MixInPrevious(bake, view, faces, chart.picture);
     }
-    const bool hasColours = std::ranges::any_of(mask.texels, [](uint8_t texel) { return texel; });
+    chart.hasColours = std::ranges::any_of(mask.texels, [](uint8_t texel) { return texel; });
     const bool isEmpty = std::ranges::none_of(own.cells, &RasterCell::id);
     FillChartGaps(chart.picture, mask, -1);
-    return hasColours || isEmpty;
+    return chart.hasColours || isEmpty;
 }
+
+// The colours at the vertices of the source, for what closes its holes.
+class VertexColours {
+public:
+    explicit VertexColours(const SurfaceBake& bake)
+        : source(*bake.source), pictureOf(bake.pictureOf), faceAt(source.vertices.size()) {
+        // Vertices without faces have no colour, and are never found.
+        std::vector<Vec3> places(source.vertices.size(), Vec3{NAN, NAN, NAN});
+        for (const ObjectFace& face : source.faces) {
+            for (const int vertex : {face.n0, face.n1, face.n2}) {
+                places[vertex] = Position(source.vertices[vertex]);
+                faceAt[vertex] = &face;
+            }
+        }
+        tree = NearestPointTree(places);
+    }
+
+    // Each pixel takes that of the nearest vertex.
+    void Paint(const ChartView& view, float depth, ImageBuffer& picture) const {
+        for (int i = 0; i < view.columns * view.rows; i++) {
+            const Vec3 seen = {static_cast<float>(i % view.columns) + 0.5f,
+                               static_cast<float>(i / view.columns) + 0.5f, depth};
+            const int vertex = tree.Nearest(view.PointAt(seen));
+            const ObjectFace* face = vertex >= 0 ? faceAt[vertex] : nullptr;
+            const ImageBuffer* texture = face && pictureOf ? pictureOf(face->nt) : nullptr;
+            uint8_t* pixel = &picture.pixels[size_t{4} * i];
+            std::fill_n(pixel, 4, uint8_t{255});
+            if (texture != nullptr && !texture->pixels.empty()) {
+                const ObjectVertex& nearest = source.vertices[vertex];
+                std::copy_n(TexelAt(*texture, {nearest.u, nearest.v}), 3, pixel);
+            }
+        }
+    }
+
+private:
+    const Object3D& source;
+    const PictureOfTexture& pictureOf;
+    std::vector<const ObjectFace*> faceAt;
+    NearestPointTree tree = NearestPointTree({});
+};
 
 // Unknown heights are those beside them, so that charts have no steps at their borders.
 ImageBuffer GreyHeights(const SurfaceChart& chart, float low, float high) {
@@ -408,10 +451,24 @@ BakedSurface BakeSurface(Object3D& target, const SurfaceBake& bake, int texture)
             charts[i].view.front += chartReach;
             chartReach *= 2;
         }
-        CopyIntoAtlas(charts[i].picture, *layout, i, baked.picture, AtlasBorder::Stretched);
-        charts[i].picture = {};
+        if (charts[i].hasColours || bake.source == nullptr) {
+            CopyIntoAtlas(charts[i].picture, *layout, i, baked.picture, AtlasBorder::Stretched);
+            charts[i].picture = {};
+        }
         ReportProgress(bake.control, static_cast<float>(++done) / static_cast<float>(end - 1));
     });
+    if (bake.source != nullptr && !std::ranges::all_of(charts, &SurfaceChart::hasColours)) {
+        const VertexColours colours(bake);
+        ParallelFor(end - 1, 1, [&](int i, int) {
+            if (!charts[i].hasColours && !IsCancelled(bake.control)) {
+                const ChartView& view = charts[i].view;
+                const Vec3 corner = FaceCorners(target, target.faces[faces[i + 1][0]])[0];
+                colours.Paint(view, view.Seen(corner).z, charts[i].picture);
+                CopyIntoAtlas(charts[i].picture, *layout, i, baked.picture, AtlasBorder::Stretched);
+                charts[i].picture = {};
+            }
+        });
+    }
     if (IsCancelled(bake.control)) {
         return {};
     }

@@ -55,7 +55,7 @@ struct BakedSurface {
     ImageBuffer picture;
     ImageBuffer heights; // grey: how far the source lies above the target, the highest place white
 };
-// Texels that nothing gives a colour take that of their neighbours.
+// Texels that nothing gives a colour take that of their neighbours or of the nearest vertex.
 BakedSurface BakeSurface(Object3D& target, const SurfaceBake& bake, int texture);
 
 // Heights from low to high as 0 to 255.

@@ -256,6 +256,32 @@ TEST_F(RemodellingTest, CoarseMeshesKeepTheirColours) {
     }
 }
 
+// Nothing of a box without a lid lies before or behind the new lid.
+TEST_F(RemodellingTest, WhatClosesAnOpeningIsNotTransparent) {
+    auto box = std::make_unique<Object3D>();
+    CreateBoxMesh(*box, 2, 2, 2);
+    std::erase_if(box->faces, [](const ObjectFace& face) { return face.normal.y < -0.5f; });
+    constexpr int slot = 3;
+    constexpr uint8_t grey = 90;
+    ImageBuffer picture;
+    ASSERT_TRUE(CreateImage(picture, 16, 16));
+    std::ranges::fill(picture.pixels, grey);
+    ASSERT_TRUE(TextureImageSet(scene, slot, picture, {}));
+    for (ObjectFace& face : box->faces) {
+        face.nt = slot;
+    }
+    const ObjectRef object = AddNewObject(scene, true, std::move(box)).value();
+    MakeCurrent(scene, object);
+    ASSERT_TRUE(IsDone(RunToEnd(
+        edit, [](Edit& run) { return RemodelizeVoxels(run, {.look = VoxelLook::Texture}); })));
+    const Object3D& mesh = Mesh(object);
+    const ImageBuffer texture = PictureOf(scene, {mesh.faces[0].nt});
+    ASSERT_FALSE(texture.pixels.empty());
+    for (const ObjectFace& face : mesh.faces) {
+        ASSERT_EQ(FirstByteAt(texture, MiddleOf(VertexMaps(mesh, face))), grey);
+    }
+}
+
 TEST_F(RemodellingTest, DelaunaySurfacesShowEachTextureWhereItWas) {
     auto round = std::make_unique<Object3D>();
     CreateSphereMeshClosed(*round, 1, 24);
