@@ -326,7 +326,9 @@ void TransferNormals(const Object3D& source, Object3D& mesh, JobControl* control
             for (int corner = 0; corner < 3; corner++) {
                 normal += source.vertices[Corner(face, corner)].normal * foot.parts[corner];
             }
-            Vec3Normalize(normal);
+            if (!(Vec3Normalize(normal) > 0)) { // scripts make objects without normals
+                continue;
+            }
             // On a hard edge the vertex belongs to neither side.
             const float cosine = Vec3Dot(normal, vertex.normal);
             if (std::max(std::abs(cosine), std::abs(Vec3Dot(own, vertex.normal))) > nearNormal) {

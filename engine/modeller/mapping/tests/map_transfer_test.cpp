@@ -233,3 +233,17 @@ TEST(MapTransfer, DenseMeshesStaySmooth) {
         EXPECT_LT(roughness(), 0.001f);
     }
 }
+
+TEST(MapTransfer, MissingNormalsStayBehind) {
+    Object3D box;
+    CreateBoxMesh(box, 1, 1, 1);
+    const auto dense = Tesselate(box);
+    ComputeVertexNormals(*dense);
+    for (ObjectVertex& vertex : box.vertices) {
+        vertex.normal = {};
+    }
+    TransferNormals(box, *dense);
+    for (const ObjectVertex& vertex : dense->vertices) {
+        EXPECT_NEAR(Vec3Length(vertex.normal), 1, 1e-5);
+    }
+}
