@@ -182,7 +182,7 @@ Outcome Scale(Edit& edit, const GizmoDrag& drag, float steps) {
         return NothingToDo();
     }
     if (edit.scene.superRender && !object->added) {
-        return Refused("The baked light wouldn't fit any more: leave \"Rendering\" first.");
+        return Refused("The baked light wouldn't fit any more: click the half moon first.");
     }
     if (Outcome checked = CheckOwnMeshes(edit.scene, {*object});
         !IsDone(checked) && !edit.scene.multiSelectMode) {
