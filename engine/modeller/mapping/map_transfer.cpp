@@ -97,11 +97,15 @@ void TakeTextures(ObjectFace& face, const ObjectFace& source) {
     TakeLook(face, source);
 }
 
-SurfacePoints PointsUnderMiddle(const Transfer& transfer, const std::array<Vec3, 3>& corners) {
-    const auto& [a, b, c] = corners;
-    Vec3 normal = Cross(c - a, b - a);
+Vec3 NormalAcross(const std::array<Vec3, 3>& corners) {
+    Vec3 normal = Cross(corners[2] - corners[0], corners[1] - corners[0]);
     Vec3Normalize(normal);
-    return PointsUnder(transfer, (a + b + c) * (1.0f / 3), normal);
+    return normal;
+}
+
+SurfacePoints PointsUnderMiddle(const Transfer& transfer, const std::array<Vec3, 3>& corners) {
+    return PointsUnder(transfer, (corners[0] + corners[1] + corners[2]) * (1.0f / 3),
+                       NormalAcross(corners));
 }
 
 // What a face shows whose middle and corners lie over these points. Nothing: the corners are on no
@@ -209,12 +213,6 @@ Transfer MakeTransfer(const Object3D& source) {
     }
     TagConnectedParts(*transfer.source);
     return transfer;
-}
-
-Vec3 NormalAcross(const std::array<Vec3, 3>& corners) {
-    Vec3 normal = Cross(corners[1] - corners[0], corners[2] - corners[0]);
-    Vec3Normalize(normal);
-    return normal;
 }
 
 // Whether it is no flat side: the normals of its corners bend away from its own.
@@ -329,10 +327,12 @@ void TransferNormals(const Object3D& source, Object3D& mesh, JobControl* control
             if (!(Vec3Normalize(normal) > 0)) { // scripts make objects without normals
                 continue;
             }
-            // On a hard edge the vertex belongs to neither side.
-            const float cosine = Vec3Dot(normal, vertex.normal);
-            if (std::max(std::abs(cosine), std::abs(Vec3Dot(own, vertex.normal))) > nearNormal) {
-                vertex.normal = cosine > 0 ? normal : -normal; // sheets may have got a back
+            // On a hard edge the vertex belongs to neither side. Imported normals may lean far
+            // over.
+            const float along = Vec3Dot(normal, vertex.normal);
+            const float side = std::abs(along) > nearNormal ? along : Vec3Dot(own, vertex.normal);
+            if (std::abs(side) > nearNormal) {
+                vertex.normal = side > 0 ? normal : -normal; // sheets may have got a back
             }
         }
     });

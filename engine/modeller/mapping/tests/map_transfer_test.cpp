@@ -234,16 +234,27 @@ TEST(MapTransfer, DenseMeshesStaySmooth) {
     }
 }
 
-TEST(MapTransfer, MissingNormalsStayBehind) {
-    Object3D box;
-    CreateBoxMesh(box, 1, 1, 1);
-    const auto dense = Tesselate(box);
-    ComputeVertexNormals(*dense);
-    for (ObjectVertex& vertex : box.vertices) {
-        vertex.normal = {};
-    }
-    TransferNormals(box, *dense);
-    for (const ObjectVertex& vertex : dense->vertices) {
-        EXPECT_NEAR(Vec3Length(vertex.normal), 1, 1e-5);
+// Some files have the normals of another pose.
+TEST(MapTransfer, LeaningNormalsComeAlongAndMissingOnesDoNot) {
+    const auto lean = [](const Vec3& normal) {
+        Vec3 leaning = Vec3{normal.y, normal.z, normal.x} - normal * 0.1f;
+        Vec3Normalize(leaning);
+        return leaning;
+    };
+    for (const bool isMissing : {false, true}) {
+        Object3D box;
+        CreateBoxMesh(box, 1, 1, 1);
+        ComputeVertexNormals(box);
+        const auto dense = Tesselate(box);
+        ComputeVertexNormals(*dense);
+        const auto before = dense->vertices;
+        for (ObjectVertex& vertex : box.vertices) {
+            vertex.normal = isMissing ? Vec3() : lean(vertex.normal);
+        }
+        TransferNormals(box, *dense);
+        for (size_t i = 0; i < before.size(); i++) {
+            const Vec3 expected = isMissing ? before[i].normal : lean(before[i].normal);
+            EXPECT_GT(Vec3Dot(dense->vertices[i].normal, expected), 0.999f);
+        }
     }
 }
