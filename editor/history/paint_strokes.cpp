@@ -5,6 +5,7 @@
 #include "editor/history/done_steps.h"
 #include "editor/history/undo_history.h"
 #include "editor/state/editor_program.h"
+#include "engine/modeller/painting/free_texels.h"
 #include "engine/scene/bump_maps.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
@@ -100,6 +101,26 @@ void ShowPaintedRect(EditorProgram& program, PaintedPicture picture, const Pictu
                                            CopyImageRect(pixels, area));
     }
     RequestFrame(program);
+}
+
+void EndStroke(EditorProgram& program, const PaintSurface& surface) {
+    if (!IsStrokeOn(program)) {
+        return;
+    }
+    const Painting& painting = PaintingOf(program);
+    for (const PaintedPicture picture : painting.pictures) {
+        const SceneTextureSlot& slot = SlotOf(CurrentScene(program), picture);
+        if (!slot.used || !slot.picture.HoldsPixels()) {
+            continue;
+        }
+        for (const PaintUndoRect& piece : FillFreeTexels(surface, painting.history.strokes.back(),
+                                                         picture, *slot.picture.Held())) {
+            if (ImageBuffer* pixels = EditPaintedPixels(program, picture, piece.place)) {
+                PasteImageRect(*pixels, piece);
+                ShowPaintedRect(program, picture, piece.place);
+            }
+        }
+    }
 }
 
 bool UndoPaintStroke(EditorProgram& program) {

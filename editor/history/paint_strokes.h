@@ -4,6 +4,7 @@
 // one stroke after the other, and once the window is closed all of them as one step.
 
 #include "engine/modeller/painting/paint_history.h"
+#include "engine/modeller/painting/paint_surface.h"
 
 struct EditorProgram;
 
@@ -20,6 +21,9 @@ ImageBuffer* EditPaintedPixels(EditorProgram& program, PaintedPicture picture,
                                const PictureRect& rect);
 // After each change.
 void ShowPaintedRect(EditorProgram& program, PaintedPicture picture, const PictureRect& rect);
+
+// At the release of the button: the free texels around the paint on this surface follow it.
+void EndStroke(EditorProgram& program, const PaintSurface& surface);
 
 // False: there is no stroke to take back, so undo takes back what was before them.
 bool UndoPaintStroke(EditorProgram& program);

@@ -281,7 +281,10 @@ PassGoes ApplySprayTool(MousePass& pass) {
     } else if (isPainting && isInView && (stroke.isOn || BeginStroke(program))) {
         Spray(pass, *object, stroke, pointer);
     }
-    stroke.isOn = stroke.isOn && pass.mouse.buttonHeld;
+    if (stroke.isOn && !pass.mouse.buttonHeld) {
+        stroke.isOn = false;
+        EndStroke(program, stroke.surface);
+    }
     if (isPainting) { // it sprays on while the pointer rests
         pass.mouse.toolConsumed = true;
         RequestFrame(program);

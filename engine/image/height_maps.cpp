@@ -133,6 +133,12 @@ PictureRect ClippedToPicture(const PictureRect& rect, const ImageBuffer& picture
     return {x, y, static_cast<int>(right - x), static_cast<int>(bottom - y)};
 }
 
+PictureRect Union(const PictureRect& a, const PictureRect& b) {
+    const int left = std::min(a.x, b.x), top = std::min(a.y, b.y);
+    return {left, top, std::max(a.x + a.width, b.x + b.width) - left,
+            std::max(a.y + a.height, b.y + b.height) - top};
+}
+
 void HeightLineSlopes(std::span<const uint8_t> line, std::span<float> slopes) {
     assert(slopes.size() == line.size());
     const int count = static_cast<int>(line.size());

@@ -18,6 +18,8 @@ struct PictureRect {
 
 // The part of it that lies inside the picture; may be empty.
 PictureRect ClippedToPicture(const PictureRect& rect, const ImageBuffer& picture);
+// The smallest one around both.
+PictureRect Union(const PictureRect& a, const PictureRect& b);
 
 // These return RGBA pixels of the area, which must lie inside the map. The maps repeat: what lies
 // beyond an edge is the other side. An empty area gives no pixels.

@@ -56,6 +56,27 @@ TEST_F(SprayToolTest, StrokesAreTakenBackOneByOneAndLaterAllAtOnce) {
     EXPECT_TRUE(SavedBytes() == before);
 }
 
+// The box shows the left quarter of a white texture.
+TEST_F(SprayToolTest, FreeTexelsFollowEachStroke) {
+    ImageBuffer white;
+    ASSERT_TRUE(CreateImage(white, side, side));
+    std::ranges::fill(white.pixels, uint8_t{255});
+    ASSERT_TRUE(TextureImageSet(Scene(), slot, white, {}));
+    for (ObjectVertex& vertex : Mesh(left).vertices) {
+        vertex.u /= 4;
+    }
+    Mesh(left).changed = true;
+    Frame();
+    const auto farGreen = [&] {
+        const std::vector<uint8_t>& pixels = Scene().textureSlots[slot].picture.Held()->pixels;
+        return int{pixels[4 * (side / 2 * side + side / 4 + 20) + 1]};
+    };
+    Drag({-1, 0, 1}, {1, 0, 1});
+    EXPECT_LT(farGreen(), 100);
+    UndoForUser(program);
+    EXPECT_EQ(farGreen(), 255);
+}
+
 // The stroke is on other faces than the selected one.
 TEST_F(SprayToolTest, SaysThatOnlySelectedFacesTakePaint) {
     Object3D& box = Mesh(left);

@@ -386,12 +386,6 @@ std::vector<int> FindFacesAround(const PaintSurface& surface, const Object3D& me
     return found;
 }
 
-PictureRect Union(const PictureRect& a, const PictureRect& b) {
-    const int left = std::min(a.x, b.x), top = std::min(a.y, b.y);
-    return {left, top, std::max(a.x + a.width, b.x + b.width) - left,
-            std::max(a.y + a.height, b.y + b.height) - top};
-}
-
 // Faces whose maps hang together share a mask: their margins overlap, and are painted once.
 MaskDraft MaskOfPart(const std::vector<ReachedFace>& part, float radius) {
     PictureRect area = part.front().box;
@@ -539,6 +533,13 @@ ShownParts FindShownParts(const PaintSurface& surface, std::span<const Object3D*
         }
     }
     return shown;
+}
+
+bool HasFreeTexels(const PaintSurface& surface, int texture) {
+    return std::ranges::all_of(std::array{&surface.own, &surface.others}, [&](const auto* shown) {
+        const auto area = shown->mapAreas.find(texture);
+        return area == shown->mapAreas.end() || area->second <= fullTexture;
+    });
 }
 
 std::vector<int> FindCoplanarFaces(const PaintSurface& surface, const Object3D& mesh, int face) {

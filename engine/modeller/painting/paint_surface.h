@@ -52,6 +52,8 @@ bool IsSurfaceOf(const PaintSurface& surface, const Object3D& mesh);
 PaintSurface MakePaintSurface(const Object3D& mesh);
 // What these objects show of the textures of the surface.
 ShownParts FindShownParts(const PaintSurface& surface, std::span<const Object3D* const> objects);
+// False: objects show the texture over and over, as on the ground.
+bool HasFreeTexels(const PaintSurface& surface, int texture);
 
 // The faces of the same texture around this one, over any seams, that lie in its plane.
 std::vector<int> FindCoplanarFaces(const PaintSurface& surface, const Object3D& mesh, int face);

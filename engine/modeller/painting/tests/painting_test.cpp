@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "engine/mesh/object3d.h"
+#include "engine/modeller/painting/free_texels.h"
 #include "engine/modeller/painting/paint_dabs.h"
 #include "engine/modeller/painting/paint_history.h"
 #include "engine/modeller/painting/spray_colours.h"
@@ -230,6 +231,37 @@ TEST(PaintMask, PaintGoesOnBeyondEdgesOverFreeTexels) {
         EXPECT_EQ(red(c.end - 1), red(16));
         EXPECT_EQ(red(c.end), 100);
     }
+}
+
+// Small copies of a texture mix them in. They follow each stroke, but not once something else
+// stands there.
+TEST(FreeTexels, TakeThePaintBesideThem) {
+    const Object3D strip = Strip(1, 0.25f);
+    const PaintSurface surface = MakePaintSurface(strip);
+    ImageBuffer picture = GreyPicture();
+    std::ranges::fill(picture.pixels, uint8_t{255});
+    const auto farTexel = [&] {
+        const uint8_t* texel = &picture.pixels[4 * (side / 2 * side + 40)];
+        return std::array<int, 3>{texel[0], texel[1], texel[2]};
+    };
+    PaintUndoHistory history;
+    const auto paint = [&](const Vec3& colour) {
+        const PaintMask mask = MaskOfFaces(surface, strip, {0, 1}, picture);
+        BeginPaintStroke(history);
+        KeepPaintedRect(history, {}, picture, mask.area);
+        PaintMaskedTexels(picture, mask, {.paintColour = colour});
+        for (const PaintUndoRect& piece :
+             FillFreeTexels(surface, history.strokes.back(), {}, picture)) {
+            PasteImageRect(picture, piece);
+        }
+    };
+    paint({1, 0, 0});
+    EXPECT_EQ(farTexel(), (std::array{255, 0, 0}));
+    paint({0, 0, 1});
+    EXPECT_EQ(farTexel(), (std::array{0, 0, 255}));
+    picture.pixels[4 * 30] = 100;
+    paint({0, 1, 0});
+    EXPECT_EQ(farTexel(), (std::array{0, 0, 255}));
 }
 
 TEST(PaintDabs, TexelsOfMapCoordinates) {
