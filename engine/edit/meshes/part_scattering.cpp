@@ -55,6 +55,7 @@ Outcome ScatterMarked(Edit& edit, const ScatterOptions& options) {
     constexpr float partOfAmount = 0.1f;
     const std::vector<ObjectRef> objects = MarkedObjects(edit.scene);
     int axis = options.axis;
+    bool isScattered = false;
     std::vector<ObjectMove> moves;
     std::vector<Vec3> stepsOfMoves;
     std::vector<RandomCursor> randoms;
@@ -67,7 +68,8 @@ Outcome ScatterMarked(Edit& edit, const ScatterOptions& options) {
             options.scales ? ComputeObjectLocalBounds(*mesh) : ComputeObjectWorldBounds(*mesh);
         const Vec3 size = box.max - box.min;
         axis = axis < 0 ? ShortestAxis(size) : axis;
-        const float step = ShortestSide(size) * options.amount;
+        const float step = ShortestSide(size) * options.amount; // 0 for flat ones
+        isScattered |= step != 0;
         if (options.scales) {
             Vec3 factors = {1, 1, 1};
             AxisValue(factors, axis) = std::max(1 + step * partOfAmount, SMALL_EPSILON);
@@ -87,7 +89,7 @@ Outcome ScatterMarked(Edit& edit, const ScatterOptions& options) {
         moves[i].place.position += stepsOfMoves[i] * static_cast<float>(steps[i]);
     }
     PlaceObjects(edit, moves);
-    return objects.empty() ? NothingToDo() : Done();
+    return isScattered ? Done() : NothingToDo();
 }
 
 // The vertices of each connected part, by the numbers of the parts.
