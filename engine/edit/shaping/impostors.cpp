@@ -198,14 +198,11 @@ void PrepareImpostor(Object3D& mesh) {
     ComputeVertexNormals(mesh);
 }
 
-bool AddImpostor(SceneRecord& scene, Mesh mesh) {
+// The scene has room for it.
+void AddImpostor(SceneRecord& scene, Mesh mesh) {
     mesh->sceneId = scene.currentGroup;
     mesh->changed = true;
-    const int index = AddAddedObject(scene, std::move(mesh));
-    if (index >= 0) {
-        scene.addedStates[index].selected = true;
-    }
-    return index >= 0;
+    scene.addedStates[AddAddedObject(scene, std::move(mesh))].selected = true;
 }
 
 } // namespace

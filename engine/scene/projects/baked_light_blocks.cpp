@@ -35,7 +35,7 @@ void LightmapFields(FieldReader& fields, ObjectVertex& vertex, int packMode) {
         const float u = static_cast<float>(ReadU16(fields.stream)) / 65535;
         SetSecondMap(vertex, {u, static_cast<float>(ReadU16(fields.stream)) / 65535});
     } else {
-        SetSecondMap(vertex, ReadVec2(fields.stream));
+        SetSecondMap(vertex, ReadFiniteVec2(fields.stream));
     }
 }
 void LightmapFields(FieldWriter& fields, const ObjectVertex& vertex, int) {
