@@ -3,6 +3,7 @@
 #include "platform/ui/dialog.h"
 #include "platform/ui/qt_values.h"
 #include "platform/ui/theme.h"
+#include "platform/ui/viewport.h"
 #include "platform/ui/x11.h"
 
 #include <QtCore/QSocketNotifier>
@@ -100,9 +101,12 @@ public:
                 return true;
             case QEvent::KeyPress: {
                 // A key that is still held has stopped something else before.
-                const auto* press = static_cast<QKeyEvent*>(event);
-                isStopped |= !press->isAutoRepeat() &&
-                             (press->key() == Qt::Key_Escape || press->key() == Qt::Key_F3);
+                const auto& press = *static_cast<QKeyEvent*>(event);
+                if (press.key() == Qt::Key_Escape || press.key() == Qt::Key_F3) {
+                    Viewport* viewport = applicationState->viewport;
+                    isStopped |=
+                        viewport != nullptr ? viewport->TakePress(press) : !press.isAutoRepeat();
+                }
                 return true;
             }
             case QEvent::Close:

@@ -14,6 +14,7 @@
 #include <vector>
 
 class Dialog;
+class Viewport;
 
 struct ApplicationState {
     explicit ApplicationState(std::string name);
@@ -31,6 +32,7 @@ struct ApplicationState {
     std::function<void()> terminated;
     bool isTerminating = false;                   // long work has to end first
     QPointer<QWidget> mainWindow;                 // null: none
+    QPointer<Viewport> viewport;                  // the main window's
     std::vector<std::shared_ptr<Dialog>> dialogs; // the open ones, newest last
     std::deque<std::function<void()>> messages;   // each shows one; the first is open
 };

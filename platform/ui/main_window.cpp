@@ -227,6 +227,7 @@ void MainWindowState::dropEvent(QDropEvent* event) {
 MainWindow::MainWindow(MainWindowEvents events)
     : state(std::make_unique<MainWindowState>(std::move(events))) {
     applicationState->mainWindow = state.get();
+    applicationState->viewport = state->viewport;
 }
 
 MainWindow::~MainWindow() = default;

@@ -68,6 +68,12 @@ bool Viewport::IsRepeated(const QKeyEvent& event) const {
            (event.type() == QEvent::KeyPress && heldPlace != 0 && ScanCodeOf(event) == heldPlace);
 }
 
+bool Viewport::TakePress(const QKeyEvent& event) {
+    const bool isNew = !IsRepeated(event);
+    heldPlace = ScanCodeOf(event);
+    return isNew;
+}
+
 KeyEvent Viewport::Translate(const QKeyEvent& event) {
     KeyEvent result;
     result.scanCode = ScanCodeOf(event);

@@ -21,6 +21,8 @@ public:
 
     // Qt takes repetitions that come without releases for new presses.
     bool IsRepeated(const QKeyEvent& event) const;
+    // For a press that goes no further. False: it is a repetition, as those that follow will be.
+    bool TakePress(const QKeyEvent& event);
 
 protected:
     void paintEvent(QPaintEvent*) override { damaged(); }

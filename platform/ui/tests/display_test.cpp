@@ -131,6 +131,30 @@ TEST_F(DisplayTest, AHeldKeyRepeatsWithoutReleases) {
     EXPECT_THAT(steps, testing::MatchesRegex("dr+udu"));
 }
 
+// Held on, Esc would also stop the next script, and so on.
+TEST_F(DisplayTest, APressStopsOneThing) {
+    Application application("test");
+    MainWindow window({});
+    window.SetTitle("keys");
+    window.Show();
+    Wait(300);
+    const auto countStops = [] {
+        int count = 0;
+        const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(1000);
+        while (std::chrono::steady_clock::now() < end) {
+            count += KeepWindowsAliveUntilStopped() ? 1 : 0;
+        }
+        return count;
+    };
+    Do("xdotool search --name '^keys$' windowfocus");
+    for (int i = 0; i < 2; i++) {
+        EXPECT_EQ(std::system("xdotool keydown Escape"), 0);
+        EXPECT_EQ(countStops(), 1);
+        EXPECT_EQ(std::system("xdotool keyup Escape"), 0);
+        EXPECT_EQ(countStops(), 0);
+    }
+}
+
 TEST_F(DisplayTest, LargerScalesKeepThePointersPixelAndTheWindowOnTheScreen) {
     for (const char* scale : {"1.5", "2"}) {
         SCOPED_TRACE(scale);
