@@ -43,15 +43,6 @@ struct Contact {
     std::array<PushRow, 3> rows; // along the normal, and across it
 };
 
-void ForRanges(const PhysicsWorld& world, size_t count, int inRange,
-               const std::function<void(int, int)>& work) {
-    if (world.rules.physicsThreaded) {
-        ParallelFor(static_cast<int>(count), inRange, work);
-    } else {
-        work(0, static_cast<int>(count));
-    }
-}
-
 // ---- What a contact asks for
 
 struct Material {
@@ -344,7 +335,7 @@ void PrepareContacts(PhysicsWorld& world, const std::vector<FoundContact>& found
                      const std::vector<PairContacts>& pairs, std::vector<Contact>& contacts) {
     assert(std::ranges::is_sorted(world.contactPushes, ComesBefore));
     contacts.resize(found.size());
-    ForRanges(world, pairs.size(), 128, [&](int begin, int end) {
+    ParallelFor(static_cast<int>(pairs.size()), 128, [&](int begin, int end) {
         for (const PairContacts& pair : std::span(pairs).subspan(begin, end - begin)) {
             const auto [first, last] = std::equal_range(
                 world.contactPushes.begin(), world.contactPushes.end(), pair, ComesBefore);
@@ -638,12 +629,12 @@ void AnswerContacts(PhysicsWorld& world, const std::vector<FoundContact>& found,
     const Islands islands = FindIslands(world, contacts, pairs, chains);
     // Enough contacts in a range to outweigh the hand-over to another thread.
     const size_t islandsInRange = 1 + 64 * islands.list.size() / (contacts.size() + 1);
-    ForRanges(world, islands.list.size(), static_cast<int>(islandsInRange),
-              [&](int begin, int end) {
-                  for (int i = begin; i < end; i++) {
-                      SolveIsland(world, islands, islands.list[i], contacts, bodies);
-                  }
-              });
+    ParallelFor(static_cast<int>(islands.list.size()), static_cast<int>(islandsInRange),
+                [&](int begin, int end) {
+                    for (int i = begin; i < end; i++) {
+                        SolveIsland(world, islands, islands.list[i], contacts, bodies);
+                    }
+                });
 
     for (size_t i = 0; i < contacts.size(); i++) {
         NoteForBoth(world, found[i], contacts[i].normalSpeed);

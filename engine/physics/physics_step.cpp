@@ -18,6 +18,7 @@
 #include "engine/physics/static_meshes.h"
 #include "engine/physics/swept_props.h"
 #include "engine/physics/world_props.h"
+#include "platform/jobs/one_thread.h"
 #include "platform/jobs/run_in_memory.h"
 #include "platform/system/machine.h"
 
@@ -59,13 +60,7 @@ void RunPropJobs(PhysicsWorld& world, const std::vector<int>& props, StepWorkers
             job(props[i], worker);
         }
     };
-    if (world.rules.physicsThreaded) {
-        ParallelFor(count, jobsInRange, run);
-    } else {
-        for (int begin = 0; begin < count; begin += jobsInRange) {
-            run(begin, std::min(count, begin + jobsInRange));
-        }
-    }
+    ParallelFor(count, jobsInRange, run);
     for (int i = 0; i < ranges; i++) {
         CollisionWorker& worker = workers.ranges[i];
         for (const int touched : worker.touchedProps) {
@@ -256,15 +251,11 @@ void SolveLinks(PhysicsWorld& world, std::vector<SolverChain>& chains) {
             SolveLinkChain(world, chains[i], world.subStepTime);
         }
     };
+    // Enough bodies in a range to outweigh the hand-over to another thread.
+    constexpr int propsInRange = 64;
     const int count = static_cast<int>(chains.size());
-    if (world.rules.physicsThreaded) {
-        // Enough bodies in a range to outweigh the hand-over to another thread.
-        constexpr int propsInRange = 64;
-        const int props = static_cast<int>(world.props.size());
-        ParallelFor(count, std::max(1, propsInRange * count / std::max(1, props)), solve);
-    } else {
-        solve(0, count);
-    }
+    const int props = static_cast<int>(world.props.size());
+    ParallelFor(count, std::max(1, propsInRange * count / std::max(1, props)), solve);
     for (Prop* prop : world.props) {
         if (prop->linked) {
             prop->stepEndPosition = prop->position;
@@ -547,6 +538,7 @@ void BeginResults(PhysicsWorld& world) {
 // Adds to the results.
 void RunPart(PhysicsWorld& world, const StepRules& rules) {
     assert(HasNumberedProps(world));
+    const OneThread alone(!rules.physicsThreaded);
     world.rules = rules;
     world.subSteps = std::max(0, world.iterations);
     world.subStepTime = world.subSteps > 0 ? world.timeStep / world.subSteps : 0;
