@@ -118,22 +118,34 @@ TexelMask MakeTexelMask(int width, int height) {
 }
 
 void FillUvTriangleMask(TexelMask& mask, const MapTriangle& map) {
-    assert(mask.texels.size() == size_t{1} * mask.width * mask.height);
+    FillUvTriangleMask(mask, map, mask.width, mask.height, 0, 0);
+}
+
+void FillUvTriangleMask(TexelMask& part, const MapTriangle& map, int width, int height, int left,
+                        int top) {
+    assert(part.texels.size() == size_t{1} * part.width * part.height);
     MapTriangle triangle;
-    if (!PlaceOnTexture(map, mask.width, mask.height, triangle)) {
+    if (!PlaceOnTexture(map, width, height, triangle)) {
         return;
     }
-    const auto [top, bottom] = std::minmax({triangle[0].y, triangle[1].y, triangle[2].y});
-    const auto [firstRow, endRow] = TouchedTexels(top, bottom);
+    const auto [lowest, highest] = std::minmax({triangle[0].y, triangle[1].y, triangle[2].y});
+    const auto [firstRow, endRow] = TouchedTexels(lowest, highest);
     for (int y = firstRow; y < endRow; y++) {
+        const int row = Wrapped(y, height) - top;
+        if (row < 0 || row >= part.height) {
+            continue;
+        }
         const Span span = SpanBetween(triangle, static_cast<float>(y), static_cast<float>(y) + 1);
         if (span.right < span.left) {
             continue;
         }
-        uint8_t* row = &mask.texels[static_cast<size_t>(Wrapped(y, mask.height)) * mask.width];
         const auto [first, end] = TouchedTexels(span.left, span.right);
-        for (int x = first; x < std::min(end, first + mask.width); x++) {
-            row[Wrapped(x, mask.width)] = 255;
+        const int count = std::min(end - first, width), start = Wrapped(first, width) - left;
+        const auto texels = part.texels.begin() + static_cast<ptrdiff_t>(row) * part.width;
+        for (const int from : {start, start - width}) { // what runs over the edge goes on at 0
+            const int low = std::clamp(from, 0, part.width);
+            std::fill(texels + low, texels + std::clamp(from + count, low, part.width),
+                      uint8_t{255});
         }
     }
 }

@@ -29,6 +29,9 @@ TexelMask MakeTexelMask(int width, int height);
 
 // Covers every texel that the triangle touches, so that also the narrowest leaves a trace.
 void FillUvTriangleMask(TexelMask& mask, const MapTriangle& map);
+// The mask is only that part of a texture of this width and height which begins at left and top.
+void FillUvTriangleMask(TexelMask& part, const MapTriangle& map, int width, int height, int left,
+                        int top);
 
 // The texels of this texture that the selected faces show (mark 1).
 TexelMask BuildSelectedFacesMask(const Object3D& object, int texture, int width, int height);

@@ -28,16 +28,15 @@ PictureRect Grown(const PictureRect& rect, int texels, const ImageBuffer& pictur
 // The texels of the area that faces show.
 TexelMask FindShownTexels(const PaintSurface& surface, int texture, const ImageBuffer& picture,
                           const PictureRect& area) {
-    TexelMask shown = MakeTexelMask(picture.width, picture.height);
+    TexelMask shown = MakeTexelMask(area.width, area.height);
     for (const ShownParts* parts : {&surface.own, &surface.others}) {
         for (const ShownPart& part : parts->parts) {
             if (part.texture == texture) {
-                FillUvTriangleMask(shown, part.map);
+                FillUvTriangleMask(shown, part.map, picture.width, picture.height, area.x, area.y);
             }
         }
     }
-    const ImageBuffer whole = {std::move(shown.texels), shown.width, shown.height, false, true};
-    return {area.width, area.height, CopyImageRect(whole, area)};
+    return shown;
 }
 
 // Takes over the shortest ways of the texels that come before each one in this direction, 1 or -1.
@@ -106,14 +105,16 @@ std::vector<PaintUndoRect> FillFreeTexels(const PaintSurface& surface, const Pai
     if (painted.width == 0 || picture.grey || !HasFreeTexels(surface, name.slot)) {
         return {};
     }
-    ImageBuffer before = picture;
-    for (const PaintUndoRect& rect : stroke.rects) {
+    const PictureRect changed = Grown(painted, reach, picture);
+    const PictureRect area = Grown(changed, 2 * reach, picture); // with all that the ways depend on
+    ImageBuffer before = {CopyImageRect(picture, area), area.width, area.height};
+    for (PaintUndoRect rect : stroke.rects) {
         if (rect.picture == name) {
+            rect.place.x -= area.x;
+            rect.place.y -= area.y;
             PasteImageRect(before, rect);
         }
     }
-    const PictureRect changed = Grown(painted, reach, picture);
-    const PictureRect area = Grown(changed, 2 * reach, picture); // with all that the ways depend on
     const std::vector<TexelWay> ways =
         FindWaysToCovered(FindShownTexels(surface, name.slot, picture, area));
     // False: something else stands there.
@@ -121,17 +122,19 @@ std::vector<PaintUndoRect> FillFreeTexels(const PaintSurface& surface, const Pai
         const PictureRect& place = piece.place;
         for (int i = 0; i < place.width * place.height; i++) {
             const int x = place.x + i % place.width, y = place.y + i / place.width;
-            const TexelWay way = ways[(y - area.y) * area.width + x - area.x];
+            const int inArea = (y - area.y) * area.width + x - area.x;
+            const TexelWay way = ways[inArea];
             const int square = SquareOf(way);
             if (square <= surelyPainted * surelyPainted || square > reach * reach) {
                 continue;
             }
-            const size_t texel = size_t{4} * (y * picture.width + x);
-            const size_t source = size_t{4} * ((y + way.y) * picture.width + x + way.x);
-            if (square >= neverPainted * neverPainted && !IsWhite(&before.pixels[texel]) &&
-                !IsAlike(&before.pixels[texel], &before.pixels[source])) {
+            const uint8_t* old = &before.pixels[size_t{4} * inArea];
+            const size_t oldSource = size_t{4} * (inArea + way.y * area.width + way.x);
+            if (square >= neverPainted * neverPainted && !IsWhite(old) &&
+                !IsAlike(old, &before.pixels[oldSource])) {
                 return false;
             }
+            const size_t source = size_t{4} * ((y + way.y) * picture.width + x + way.x);
             std::copy_n(&picture.pixels[source], 4, &piece.pixels[size_t{4} * i]);
         }
         return true;

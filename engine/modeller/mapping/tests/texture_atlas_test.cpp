@@ -120,6 +120,23 @@ TEST(Charts, GridIsOneSquareChart) {
     EXPECT_EQ(drawn, 64 * 64);
 }
 
+// Also of triangles that run over the texture's edges.
+TEST(ChartTexels, MaskOfAPartIsThatOfTheWhole) {
+    constexpr int width = 40, height = 30, left = 25, top = 4, partWidth = 15, partHeight = 20;
+    for (const MapTriangle& map : {MapTriangle{{{0.1f, 0.1f}, {0.9f, 0.3f}, {0.4f, 0.8f}}},
+                                   MapTriangle{{{0.8f, -0.4f}, {1.3f, 0.5f}, {0.7f, 0.3f}}},
+                                   MapTriangle{{{-1, 0}, {2, 0.2f}, {0.5f, 0.4f}}}}) {
+        TexelMask whole = MakeTexelMask(width, height), part = MakeTexelMask(partWidth, partHeight);
+        FillUvTriangleMask(whole, map);
+        FillUvTriangleMask(part, map, width, height, left, top);
+        EXPECT_GT(std::ranges::count(part.texels, 255), 0);
+        for (int i = 0; i < partWidth * partHeight; i++) {
+            const int x = left + i % partWidth, y = top + i / partWidth;
+            ASSERT_EQ(part.texels[i], whole.texels[y * width + x]) << x << " " << y;
+        }
+    }
+}
+
 TEST(ChartTexels, GapsTakeNearColours) {
     ImageBuffer picture;
     ASSERT_TRUE(CreateImage(picture, 20, 20));
