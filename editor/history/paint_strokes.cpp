@@ -107,7 +107,7 @@ void EndStroke(EditorProgram& program, const PaintSurface& surface) {
     if (!IsStrokeOn(program)) {
         return;
     }
-    const Painting& painting = PaintingOf(program);
+    Painting& painting = PaintingOf(program);
     for (const PaintedPicture picture : painting.pictures) {
         const SceneTextureSlot& slot = SlotOf(CurrentScene(program), picture);
         if (!slot.used || !slot.picture.HoldsPixels()) {
@@ -121,6 +121,7 @@ void EndStroke(EditorProgram& program, const PaintSurface& surface) {
             }
         }
     }
+    painting.isStrokeOn = false;
 }
 
 bool UndoPaintStroke(EditorProgram& program) {

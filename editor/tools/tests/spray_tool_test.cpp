@@ -39,7 +39,9 @@ TEST_F(SprayToolTest, StrokesAreTakenBackOneByOneAndLaterAllAtOnce) {
     Drag({-0.5f, 0, 1}, {0.5f, 0, 1});
     const int first = RedTexels();
     EXPECT_GT(first, 64 * 16); // without gaps, however far the pointer went in one frame
+    program.input.mouseButtons[leftButton] = true; // pressed over a panel, say
     EXPECT_FALSE(CancelGesture(program)) << "the stroke has ended";
+    program.input.mouseButtons[leftButton] = false;
     Drag({0, -0.5f, 1}, {0, 0.5f, 1});
     EXPECT_GT(RedTexels(), first);
     EXPECT_TRUE(CurrentSession(program).project.hasChanges);
