@@ -5,12 +5,12 @@
 #include <optional>
 #include <utility>
 
-#include "editor/history/paint_strokes.h"
 #include "editor/history/undo_history.h"
 #include "editor/panel_kit/panel_column.h"
 #include "editor/panels/mapping_window.h"
 #include "editor/state/active_modes.h"
 #include "editor/state/editor_program.h"
+#include "editor/tools/spray_tool.h"
 #include "platform/basics/joined_text.h"
 
 namespace {
@@ -190,7 +190,7 @@ void DrawFloatingWindows(EditorProgram& program) {
                                                              static_cast<FloatingWindowId>(i));
     }
     if (!modes.sprayMode) {
-        FinishPainting(program);
+        FinishSpraying(program);
     }
 
     const Vec2 pointer = {static_cast<float>(program.input.mouseX),

@@ -251,6 +251,13 @@ void DrawFootprint(MousePass& pass, ObjectRef object, const SpraySettings& spray
     DrawSceneLines(pass.program, Outlined(lines), LineDepth::Ignored);
 }
 
+void FinishStroke(EditorProgram& program) {
+    SprayStroke& stroke = program.shares.Get<SprayStroke>();
+    if (std::exchange(stroke.isOn, false)) {
+        EndStroke(program, stroke.surface);
+    }
+}
+
 } // namespace
 
 bool IsSpraying(const MousePass& pass) {
@@ -281,9 +288,8 @@ PassGoes ApplySprayTool(MousePass& pass) {
     } else if (isPainting && isInView && (stroke.isOn || BeginStroke(program))) {
         Spray(pass, *object, stroke, pointer);
     }
-    if (stroke.isOn && !pass.mouse.buttonHeld) {
-        stroke.isOn = false;
-        EndStroke(program, stroke.surface);
+    if (!pass.mouse.buttonHeld) {
+        FinishStroke(program);
     }
     if (isPainting) { // it sprays on while the pointer rests
         pass.mouse.toolConsumed = true;
@@ -293,4 +299,9 @@ PassGoes ApplySprayTool(MousePass& pass) {
         DrawFootprint(pass, *object, program.shares.Get<SpraySettings>(), pointer);
     }
     return PassGoes::NoFurther;
+}
+
+void FinishSpraying(EditorProgram& program) {
+    FinishStroke(program);
+    FinishPainting(program);
 }

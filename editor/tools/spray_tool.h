@@ -10,3 +10,5 @@
 
 bool IsSpraying(const MousePass& pass);
 PassGoes ApplySprayTool(MousePass& pass);
+// Once the window "Spray Colors" is closed, perhaps in the middle of a stroke.
+void FinishSpraying(EditorProgram& program);

@@ -11,6 +11,7 @@
 #include "engine/geometry/plane_split.h"
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/vertex_helpers.h"
 
 namespace {
 
@@ -93,7 +94,7 @@ private:
                 .position = a.position + (b.position - a.position) * along,
                 .calcPosition = a.calcPosition + (b.calcPosition - a.calcPosition) * along,
                 .map = a.map + (b.map - a.map) * along,
-                .source = along > 0.5f ? a.source : b.source,
+                .source = along > 0.5f ? b.source : a.source,
                 .from = from,
                 .to = to,
                 .along = along};
@@ -108,8 +109,30 @@ private:
     std::unordered_map<uint64_t, int> cutEdges; // by their ends
 };
 
+// The object's vertices come first in the tree, so the number leads to either list.
+const ObjectVertex& SkinAt(const Object3D& object, const std::vector<ObjectVertex>& added,
+                           int number) {
+    const int count = VertexCount(object);
+    return number < count ? object.vertices[number] : added[number - count];
+}
+
+// Of the vertices that the cuts added: only weights and bones.
+std::vector<ObjectVertex> MakeSkinOfCuts(const FacePartitionTree& tree, const Object3D& object) {
+    std::vector<ObjectVertex> added;
+    for (size_t i = object.vertices.size(); i < tree.cutVertices.size(); i++) {
+        const CutVertex& cut = tree.cutVertices[i];
+        ObjectVertex vertex;
+        BindToMean(vertex,
+                   std::array{&SkinAt(object, added, cut.from), &SkinAt(object, added, cut.to)},
+                   std::array{1 - cut.along, cut.along});
+        added.push_back(vertex);
+    }
+    return added;
+}
+
 void AppendCutVertices(Object3D& result, const FacePartitionTree& tree, const Object3D& object,
                        const std::vector<int>& numbers) {
+    const std::vector<ObjectVertex> added = MakeSkinOfCuts(tree, object);
     for (const int number : numbers) {
         const CutVertex& cut = tree.cutVertices[number];
         ObjectVertex& vertex = result.vertices.emplace_back();
@@ -117,8 +140,9 @@ void AppendCutVertices(Object3D& result, const FacePartitionTree& tree, const Ob
         vertex.calcPosition = cut.calcPosition;
         vertex.u = cut.map.x;
         vertex.v = cut.map.y;
-        vertex.weights = object.vertices[cut.source].weights;
-        vertex.bones = object.vertices[cut.source].bones;
+        const ObjectVertex& skin = SkinAt(object, added, number);
+        vertex.weights = skin.weights;
+        vertex.bones = skin.bones;
     }
     for (const VertexKey& key : object.keys) {
         std::vector<Vec3> positions;

@@ -3,8 +3,8 @@
 // Cuts a set of faces by the planes of a partition tree, so that each piece lies wholly on one side
 // of them, and tells which pieces lie inside.
 //
-// The set stands in the tree's record: cutVertices and cutFaces. New vertices take their weights
-// and bones from the end of the edge that lies farther away.
+// The set stands in the tree's record: cutVertices and cutFaces. New vertices follow the bones of
+// both ends of the edge that was cut, by their distances.
 
 #include <memory>
 

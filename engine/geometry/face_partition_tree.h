@@ -30,7 +30,7 @@ struct PartitionNode {
 struct CutVertex {
     Vec3 position, calcPosition; // planes are compared with the latter
     Vec2 map;
-    int source = 0; // vertex of the object whose weights and bones it takes
+    int source = 0; // vertex of the object; of a new one, the nearer end of its edge
     // A new one lies between two others; -1: it is the object's.
     int from = -1, to = -1;
     float along = 0;

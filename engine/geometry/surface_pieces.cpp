@@ -13,6 +13,7 @@
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/vertex_helpers.h"
 
 namespace {
 
@@ -224,17 +225,16 @@ private:
 
     // The vertex at a node that is no corner. Faces that share the edge where it lies share it too.
     int VertexAt(int node, std::array<int, 3> vertices, std::array<float, 3> shares) {
-        // Weights and bones come from the farthest corner that has a part in the point, as they do
-        // where faces are cut by planes.
-        constexpr float leastShare = 1e-4f;
-        int source = -1;
+        constexpr float leastShare = 1e-4f; // below it, a corner has no part in the point
+        float whole = 0;
         for (int corner = 0; corner < 3; corner++) {
             if (shares[corner] < leastShare) {
                 vertices[corner] = -1;
-            } else if (source < 0 || shares[corner] < shares[source]) {
-                source = corner;
+                shares[corner] = 0;
             }
+            whole += shares[corner];
         }
+        std::ranges::for_each(shares, [&](float& share) { share /= whole; });
         std::array<int, 3> key = vertices;
         std::sort(key.begin(), key.end());
         const auto [entry, isNew] = nodeVertices.try_emplace({node, key}, VertexCount(*result));
@@ -251,8 +251,15 @@ private:
             return Blend(values, shares);
         };
         ObjectVertex vertex;
-        vertex.weights = object.vertices[vertices[source]].weights;
-        vertex.bones = object.vertices[vertices[source]].bones;
+        std::vector<const ObjectVertex*> ends;
+        std::vector<float> sharesOfEnds;
+        for (int corner = 0; corner < 3; corner++) {
+            if (vertices[corner] >= 0) {
+                ends.push_back(&object.vertices[vertices[corner]]);
+                sharesOfEnds.push_back(shares[corner]);
+            }
+        }
+        BindToMean(vertex, ends, sharesOfEnds);
         const Vec2 map = blend([&](int i) {
             return Vec2{object.vertices[i].u, object.vertices[i].v};
         });

@@ -51,7 +51,7 @@ TEST_F(SprayToolTest, StrokesAreTakenBackOneByOneAndLaterAllAtOnce) {
     Drag({0, -0.5f, 1}, {0, 0.5f, 1});
 
     CurrentEditor(program).modes.sprayMode = false;
-    FinishPainting(program);
+    FinishSpraying(program);
     EXPECT_EQ(UndoStepIds(program), (std::vector<int>{CommandId::Spray}));
     UndoForUser(program);
     EXPECT_EQ(RedTexels(), 0);
@@ -77,6 +77,15 @@ TEST_F(SprayToolTest, FreeTexelsFollowEachStroke) {
     EXPECT_LT(farGreen(), 100);
     UndoForUser(program);
     EXPECT_EQ(farGreen(), 255);
+
+    // The window can be closed before the button is released.
+    PointAt({-1, 0, 1});
+    Button(leftButton, true);
+    PointAt({1, 0, 1});
+    EXPECT_EQ(farGreen(), 255);
+    CurrentEditor(program).modes.sprayMode = false;
+    FinishSpraying(program);
+    EXPECT_LT(farGreen(), 100);
 }
 
 // The stroke is on other faces than the selected one.

@@ -419,21 +419,23 @@ Outcome PlaceModel(Edit& edit, const LoadedModel& loaded) {
     const ModelImportOptions& options = loaded.options;
     const std::vector<const ModelNode*> nodes = SelectedNodes(model);
     const bool isOneObject = options.importMergeAll || model.singleObjectMode;
-    const auto hasRoom = [&](bool added, size_t count) {
-        return (added ? scene.addedObjects : scene.worldObjects).size() + count <=
-               maximumSceneObjects;
-    };
-    const size_t count = isOneObject ? 1 : nodes.size();
-    // Point clouds are only drawn as world objects.
-    const bool hasClouds = std::ranges::any_of(
-        nodes, [&](const ModelNode* node) { return ShownMesh(model.scene, *node).faces.empty(); });
+    std::array<size_t, 2> needed = {}; // places in the world, and among the added objects
+    for (const ModelNode* node : nodes) {
+        const Object3D& mesh = ShownMesh(model.scene, *node);
+        // Point clouds are only drawn as world objects.
+        const bool isAdded = options.importToAdded && !mesh.faces.empty();
+        needed[isAdded] += mesh.vertices.empty() ? 0 : 1;
+    }
+    if (isOneObject) {
+        needed = {needed[true] > 0 ? 0 : std::min<size_t>(needed[false], 1),
+                  std::min<size_t>(needed[true], 1)};
+    }
+    needed[true] += loaded.linked ? loaded.linked->names.size() : 0;
     for (const bool added : {false, true}) {
-        if ((added == options.importToAdded || (!added && hasClouds)) && !hasRoom(added, count)) {
+        const size_t present = (added ? scene.addedObjects : scene.worldObjects).size();
+        if (needed[added] > 0 && present + needed[added] > maximumSceneObjects) {
             return TooManyObjects(added);
         }
-    }
-    if (loaded.linked && !hasRoom(true, count + loaded.linked->names.size())) {
-        return TooManyObjects(true);
     }
 
     JournalImport(edit, loaded);

@@ -375,7 +375,7 @@ Outcome DetachAllClose(Edit& edit) {
 Outcome SplitIntoQuarters(Edit& edit) {
     Outcome outcome = ReplaceByParts(
         edit, Targets(edit.scene),
-        {.number = NumberQuarters, .refusal = "Flat objects stay whole.", .centresPivots = true});
+        {.number = NumberQuarters, .refusal = "Flat sides stay whole: there is nothing to split.", .centresPivots = true});
     edit.scene.multiSelectMode |= IsDone(outcome);
     return outcome;
 }

@@ -268,7 +268,8 @@ TEST(Booleans, PiecesKeepWhatTheirFacesHad) {
     for (ObjectVertex& vertex : wall.vertices) {
         vertex.u = 3 * vertex.x;
         vertex.v = vertex.z;
-        vertex.weights = {0.25f, 0.5f, 0, 1};
+        vertex.bones[0] = vertex.x > 0 ? 2 : 1; // each end follows a bone of its own
+        vertex.weights = {1};
         key.vertices.push_back({{vertex.x, vertex.x + vertex.z, vertex.z}, {}});
     }
     FacePartitionTree tree;
@@ -304,7 +305,8 @@ TEST(Booleans, PiecesKeepWhatTheirFacesHad) {
             const ObjectVertex& vertex = result.vertices[i];
             EXPECT_NEAR(vertex.u, 3 * vertex.x, 1e-5);
             EXPECT_NEAR(vertex.v, vertex.z, 1e-5);
-            EXPECT_EQ(vertex.weights[3], 1);
+            const float ofSecond = vertex.bones[0] == 2 ? vertex.weights[0] : 1 - vertex.weights[0];
+            EXPECT_NEAR(ofSecond, (vertex.x + 1) / 2, 1e-5);
             EXPECT_NEAR(result.keys[0].vertices[i].position.y, vertex.x + vertex.z, 1e-5);
         }
     }

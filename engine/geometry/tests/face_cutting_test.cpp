@@ -45,14 +45,14 @@ TEST(FaceCutting, TreeCutsAndTells) {
     EXPECT_NEAR(inside, 2 - 2.0 / 3, 1e-5);
     EXPECT_NEAR(outside, 2.0 / 3, 1e-5);
 
-    // Half way along one edge and a third along the other: weights come from the farther end.
+    // Half way along one edge and a third along the other, whose nearer end counts.
     ASSERT_EQ(tree.cutVertices.size(), 5u);
     for (size_t i = 3; i < 5; i++) {
         const CutVertex& vertex = tree.cutVertices[i];
         EXPECT_NEAR(vertex.position.x, 1, 1e-6);
         EXPECT_NEAR(vertex.map.x, 1, 1e-6);
         if (vertex.position.z > 0.1f) {
-            EXPECT_EQ(vertex.source, 1);
+            EXPECT_EQ(vertex.source, 2);
         }
     }
 }

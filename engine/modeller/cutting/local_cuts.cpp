@@ -1,6 +1,7 @@
 #include "engine/modeller/cutting/local_cuts.h"
 
 #include <algorithm>
+#include <array>
 #include <cassert>
 
 #include "engine/geometry/close_faces.h"
@@ -10,6 +11,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/vertex_helpers.h"
 
 namespace {
 
@@ -29,6 +31,7 @@ int AddVertexBetween(Object3D& object, int from, int to, float along) {
     vertex.calcPosition = blend(a.calcPosition, b.calcPosition);
     vertex.u = blend(a.u, b.u);
     vertex.v = blend(a.v, b.v);
+    BindToMean(vertex, std::array{&a, &b}, std::array{1 - along, along});
     vertex.tag = vertex.keyFlag = 0;
     object.vertices.push_back(vertex);
     for (VertexKey& key : object.keys) {

@@ -1,9 +1,9 @@
 #include "engine/modeller/dressing/relief_mesh.h"
 
 #include <algorithm>
+#include <array>
 #include <cassert>
 #include <cmath>
-#include <functional>
 #include <map>
 
 #include "engine/mesh/face_tree.h"
@@ -11,6 +11,7 @@
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/vertex_helpers.h"
 #include "engine/modeller/mapping/region_mapping.h"
 
 namespace {
@@ -54,30 +55,6 @@ struct ReliefBuilder {
     std::map<std::pair<int, int>, std::vector<int>> edgeLines; // vertices in the order of v
 };
 
-// Those of both ends; the four strongest stay. Without weights it is the nearer end's.
-void BlendBones(ObjectVertex& vertex, const ObjectVertex& a, const ObjectVertex& b, float t) {
-    if (!(std::ranges::max(a.weights) > 0 && std::ranges::max(b.weights) > 0)) {
-        return;
-    }
-    std::map<uint16_t, float> shares;
-    for (size_t i = 0; i < a.bones.size(); i++) {
-        shares[a.bones[i]] += a.weights[i] * (1 - t);
-        shares[b.bones[i]] += b.weights[i] * t;
-    }
-    std::vector<std::pair<uint16_t, float>> strongest(shares.begin(), shares.end());
-    std::ranges::stable_sort(strongest, std::greater(), &std::pair<uint16_t, float>::second);
-    float whole = 0, kept = 0;
-    for (size_t i = 0; i < strongest.size(); i++) {
-        whole += strongest[i].second;
-        kept += i < vertex.bones.size() ? strongest[i].second : 0;
-    }
-    for (size_t i = 0; i < vertex.bones.size(); i++) {
-        const bool isThere = i < strongest.size() && strongest[i].second > 0;
-        vertex.bones[i] = isThere ? strongest[i].first : uint16_t{0};
-        vertex.weights[i] = isThere ? strongest[i].second * (whole / kept) : 0;
-    }
-}
-
 // Makes a vertex between two others, with their bones and in all vertex keys. Those on open borders
 // have no normal and don't rise.
 int AddVertex(ReliefBuilder& builder, int from, int to, float t, const Vec3* normal) {
@@ -87,11 +64,7 @@ int AddVertex(ReliefBuilder& builder, int from, int to, float t, const Vec3* nor
     SetPosition(vertex, between(Position(a), Position(b)));
     vertex.u = between(a.u, b.u);
     vertex.v = between(a.v, b.v);
-    if (a.bones == b.bones) {
-        std::ranges::transform(a.weights, b.weights, vertex.weights.begin(), between);
-    } else {
-        BlendBones(vertex, a, b, t);
-    }
+    BindToMean(vertex, std::array{&a, &b}, std::array{1 - t, t});
     builder.mesh.vertices.push_back(vertex);
     for (VertexKey& key : builder.mesh.keys) {
         const KeyVertex one = key.vertices[from], other = key.vertices[to];

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/io/finite_numbers.h"
 #include "engine/io/memory_stream.h"
 
 namespace {
@@ -176,15 +177,15 @@ bool ReadForms(FormEditorState& forms, std::span<const uint8_t> file) {
             if (points < 0 || points > mostFormPoints) {
                 return false;
             }
-            ReadFloat(stream);
-            form.position = ReadVec2(stream);
-            form.reserved = ReadFloat(stream);
+            ReadFinite(stream);
+            form.position = ReadFiniteVec2(stream);
+            form.reserved = ReadFinite(stream);
             SetFormCount(form, points);
             for (Vec2& point : form.points) {
-                point = ReadVec2(stream);
+                point = ReadFiniteVec2(stream);
             }
             for (float& len : form.len) {
-                len = ReadFloat(stream);
+                len = ReadFinite(stream);
             }
         }
     }

@@ -124,6 +124,16 @@ TEST_F(ModelFiles, PointCloudsAreWorldObjects) {
         EXPECT_EQ(other.worldObjects.size(), before + 1);
         EXPECT_TRUE(other.addedObjects.empty());
     }
+
+    // Only the cloud of a whole scene needs a place in the world.
+    ASSERT_TRUE(IsDone(Export(ExportType::OwnMesh, "scene")));
+    while (WorldObjectCount(other) < maximumSceneObjects - 1) {
+        AddWorldObject(other, std::make_unique<Object3D>());
+    }
+    EXPECT_TRUE(IsDone(Import(otherEdit, CompletedExportPath(ExportType::OwnMesh, Path("scene")),
+                              {.importToAdded = true})));
+    EXPECT_EQ(WorldObjectCount(other), maximumSceneObjects);
+    EXPECT_GT(AddedObjectCount(other), 1);
 }
 
 TEST_F(ModelFiles, FormatsWithoutBonesShowThePose) {

@@ -444,7 +444,7 @@ TEST_F(Organizing, QuartersKeepTheFacesAndThePlace) {
     ASSERT_TRUE(IsDone(CreatePrimitive(edit, {.kind = Primitive::Grid, .numbers = {8, 8, 4}})));
     const ObjectRef flat = *CurrentObject(scene);
     ObjectOf(scene, flat).ry = 30;
-    EXPECT_EQ(SplitIntoQuarters(edit).message, "Flat objects stay whole.");
+    EXPECT_EQ(SplitIntoQuarters(edit).message, "Flat sides stay whole: there is nothing to split.");
     EXPECT_EQ(PlaceOf(Mesh(flat)).rotation.y, 30);
 }
 
