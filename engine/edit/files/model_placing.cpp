@@ -1,5 +1,6 @@
 #include "engine/edit/files/model_placing.h"
 
+#include <array>
 #include <map>
 #include <numeric>
 #include <set>
@@ -225,26 +226,30 @@ void AppendAddedObject(Placing& placing, std::unique_ptr<Object3D> mesh) {
     placing.made.push_back({true, AddAddedObject(placing.scene, std::move(mesh))});
 }
 
-// False: no added object has the name that stands before the node's last underscore.
-bool ReplaceMatchingObjects(Placing& placing, const ModelNode& node) {
+// Added objects whose name stands before the node's last underscore.
+std::vector<ObjectRef> FindMatchingObjects(const SceneRecord& scene, const ModelNode& node) {
     const size_t underscore = node.name.rfind('_');
+    std::vector<ObjectRef> matching;
     if (underscore == std::string::npos || underscore == 0) {
-        return false;
+        return matching;
     }
-    const size_t madeBefore = placing.made.size();
-    for (const ObjectRef object : AllObjects(placing.scene, true)) {
-        const std::string name = ObjectOf(placing.scene, object).name;
-        if (name == node.name.substr(0, underscore)) {
-            std::unique_ptr<Object3D> mesh = CopyAddedNode(placing, node, object.index);
-            mesh->name = name;
-            mesh->keys.clear();
-            mesh->status = 0;
-            ReplaceAddedObject(placing.scene, object.index, std::move(mesh));
-            placing.made.push_back(object);
-            placing.addedOfNode[node.id] = object.index;
+    const std::string_view name = std::string_view(node.name).substr(0, underscore);
+    for (const ObjectRef object : AllObjects(scene, true)) {
+        if (ObjectOf(scene, object).name == name) {
+            matching.push_back(object);
         }
     }
-    return placing.made.size() > madeBefore;
+    return matching;
+}
+
+void ReplaceObject(Placing& placing, ObjectRef object, const ModelNode& node) {
+    std::unique_ptr<Object3D> mesh = CopyAddedNode(placing, node, object.index);
+    mesh->name = ObjectOf(placing.scene, object).name;
+    mesh->keys.clear();
+    mesh->status = 0;
+    ReplaceAddedObject(placing.scene, object.index, std::move(mesh));
+    placing.made.push_back(object);
+    placing.addedOfNode[node.id] = object.index;
 }
 
 // The track gets keys enough and never loses any. Beyond its last frame the object stands still.
@@ -264,8 +269,14 @@ void StoreFrames(SceneRecord& scene, int object, std::span<const ModelKey> frame
 }
 
 void PlaceAddedNode(Placing& placing, const ModelNode& node) {
-    if (placing.options.nameMatching && ReplaceMatchingObjects(placing, node)) {
-        return;
+    if (placing.options.nameMatching) {
+        const std::vector<ObjectRef> matching = FindMatchingObjects(placing.scene, node);
+        for (const ObjectRef object : matching) {
+            ReplaceObject(placing, object, node);
+        }
+        if (!matching.empty()) {
+            return;
+        }
     }
     const int number = AddedObjectCount(placing.scene);
     std::unique_ptr<Object3D> mesh = CopyAddedNode(placing, node, number);
@@ -424,13 +435,15 @@ Outcome PlaceModel(Edit& edit, const LoadedModel& loaded) {
         const Object3D& mesh = ShownMesh(model.scene, *node);
         // Point clouds are only drawn as world objects.
         const bool isAdded = options.importToAdded && !mesh.faces.empty();
-        needed[isAdded] += mesh.vertices.empty() ? 0 : 1;
+        const bool replaces = isAdded && options.nameMatching && !isOneObject &&
+                              !FindMatchingObjects(scene, *node).empty();
+        needed[isAdded] += mesh.vertices.empty() || replaces ? 0 : 1;
     }
     if (isOneObject) {
         needed = {needed[true] > 0 ? 0 : std::min<size_t>(needed[false], 1),
                   std::min<size_t>(needed[true], 1)};
     }
-    needed[true] += loaded.linked ? loaded.linked->names.size() : 0;
+    needed[true] += loaded.linked ? SelectedNodes(*loaded.linked).size() : 0;
     for (const bool added : {false, true}) {
         const size_t present = (added ? scene.addedObjects : scene.worldObjects).size();
         if (needed[added] > 0 && present + needed[added] > maximumSceneObjects) {

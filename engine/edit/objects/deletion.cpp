@@ -373,9 +373,11 @@ Outcome DetachAllClose(Edit& edit) {
 }
 
 Outcome SplitIntoQuarters(Edit& edit) {
-    Outcome outcome = ReplaceByParts(
-        edit, Targets(edit.scene),
-        {.number = NumberQuarters, .refusal = "Flat sides stay whole: there is nothing to split.", .centresPivots = true});
+    Outcome outcome =
+        ReplaceByParts(edit, Targets(edit.scene),
+                       {.number = NumberQuarters,
+                        .refusal = "Flat sides stay whole: there is nothing to split.",
+                        .centresPivots = true});
     edit.scene.multiSelectMode |= IsDone(outcome);
     return outcome;
 }

@@ -1,6 +1,7 @@
 #include "engine/modeller/modelling/quick_nurbs.h"
 
 #include <algorithm>
+#include <array>
 #include <cassert>
 #include <cstdint>
 #include <span>
@@ -15,6 +16,7 @@
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/smooth_seams.h"
+#include "engine/mesh/vertex_helpers.h"
 #include "engine/mesh/vertex_places.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/reducing.h"
@@ -64,6 +66,10 @@ public:
             middle = AddVertex(face.n0, [&](auto placeOf) {
                 return (placeOf(face.n0) + placeOf(face.n1) + placeOf(face.n2)) * (1 / 3.0f);
             });
+            const std::vector<ObjectVertex>& ends = source.vertices;
+            BindToMean(result.vertices.back(),
+                       std::array{&ends[face.n0], &ends[face.n1], &ends[face.n2]},
+                       std::array{1 / 3.0f, 1 / 3.0f, 1 / 3.0f});
         }
         return middle;
     }
@@ -81,6 +87,8 @@ private:
             const float part = static_cast<float>(partOfB) / static_cast<float>(steps);
             AddVertex(partOfB > partOfA ? b : a,
                       [&](auto placeOf) { return placeOf(a) + (placeOf(b) - placeOf(a)) * part; });
+            BindToMean(result.vertices.back(), std::array{&source.vertices[a], &source.vertices[b]},
+                       std::array{1 - part, part});
         }
         return point->second;
     }

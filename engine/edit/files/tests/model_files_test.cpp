@@ -236,9 +236,11 @@ TEST_F(ModelFiles, OnlyFormatsThatTurnMapsRoundCanKeepThem) {
 
 TEST_F(ModelFiles, MatchingNamesReplaceAddedObjects) {
     Mesh(Sample::flag).name = Mesh(Sample::follower).name = "chair";
-    const int count = AddedObjectCount(scene);
+    while (AddedObjectCount(scene) < maximumSceneObjects - 1) { // there is room for the pane
+        AddAddedObject(scene, std::make_unique<Object3D>());
+    }
     ASSERT_TRUE(IsDone(Import(edit, WriteObj(), {.importToAdded = true, .nameMatching = true})));
-    EXPECT_EQ(AddedObjectCount(scene), count + 1);
+    EXPECT_EQ(AddedObjectCount(scene), maximumSceneObjects);
     EXPECT_EQ(FaceCount(Mesh(Sample::flag)), 1);
     EXPECT_EQ(FaceCount(Mesh(Sample::follower)), 1);
 }

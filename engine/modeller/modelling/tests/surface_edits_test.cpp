@@ -41,6 +41,23 @@ TEST(QuickNurbs, RoundsKeysAsTheShape) {
     }
 }
 
+// So that figures don't tear between their bones.
+TEST(QuickNurbs, NewVerticesFollowTheBonesOfTheirFace) {
+    Object3D cube = MakeSplitCube();
+    for (ObjectVertex& vertex : cube.vertices) {
+        vertex.bones = {static_cast<uint16_t>(vertex.x > 0 ? 1 : 0)};
+        vertex.weights = {1};
+    }
+    for (const NurbsDivision division : {NurbsDivision::Four, NurbsDivision::Nine}) {
+        const auto rounded = QuickNurbsSmooth(cube, division);
+        const float side = VertexBounds(*rounded).max.x;
+        for (const ObjectVertex& vertex : rounded->vertices) {
+            const float ofSecond = vertex.bones[0] == 1 ? vertex.weights[0] : 1 - vertex.weights[0];
+            EXPECT_NEAR(ofSecond, (vertex.x / side + 1) / 2, 0.2f);
+        }
+    }
+}
+
 TEST(QuickNurbs, RoundsClosedMeshesAndHoldsBorders) {
     for (const auto& [division, parts] :
          {std::pair(NurbsDivision::Four, 4), {NurbsDivision::Nine, 9}}) {
