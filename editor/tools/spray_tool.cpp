@@ -25,7 +25,7 @@ namespace {
 
 constexpr float dabDistance = 3; // pixels of the screen
 
-// The program's share.
+// A tab's share: another one can be shown in the middle of a stroke.
 struct SprayStroke {
     PaintSurface surface;
     uint64_t othersStamp = 0; // of all objects, when the others were looked at
@@ -34,6 +34,10 @@ struct SprayStroke {
     Vec2 last;            // where the pointer was
     float restFrames = 0; // since the last dab, while the pointer rests
 };
+
+SprayStroke& StrokeOf(EditorProgram& program) {
+    return CurrentEditor(program).shares.Get<SprayStroke>();
+}
 
 struct PaintHit {
     const Object3D* mesh = nullptr; // null: nothing is met
@@ -85,7 +89,7 @@ void MakeRoomForHeights(SceneRecord& scene, int slot) {
 }
 
 PaintSurface& SurfaceOf(EditorProgram& program, const Object3D& mesh) {
-    PaintSurface& surface = program.shares.Get<SprayStroke>().surface;
+    PaintSurface& surface = StrokeOf(program).surface;
     if (!IsSurfaceOf(surface, mesh)) {
         ShownParts others = std::move(surface.others); // until the next stroke begins
         surface = MakePaintSurface(mesh);
@@ -108,7 +112,7 @@ void FindOtherObjects(MousePass& pass, const Object3D& mesh) {
             }
         }
     }
-    SprayStroke& stroke = pass.program.shares.Get<SprayStroke>();
+    SprayStroke& stroke = StrokeOf(pass.program);
     if (std::exchange(stroke.othersStamp, stamp) != stamp) {
         PaintSurface& surface = SurfaceOf(pass.program, mesh);
         surface.others = FindShownParts(surface, others);
@@ -134,7 +138,7 @@ void SprayDabAt(MousePass& pass, ObjectRef object, Vec2 place) {
     if (!IsTextureSlot(slot)) {
         return;
     }
-    if (!std::exchange(program.shares.Get<SprayStroke>().knowsOthers, true)) {
+    if (!std::exchange(StrokeOf(program).knowsOthers, true)) {
         FindOtherObjects(pass, *hit.mesh);
     }
     const PaintSurface& surface = SurfaceOf(program, *hit.mesh);
@@ -252,7 +256,7 @@ void DrawFootprint(MousePass& pass, ObjectRef object, const SpraySettings& spray
 }
 
 void FinishStroke(EditorProgram& program) {
-    SprayStroke& stroke = program.shares.Get<SprayStroke>();
+    SprayStroke& stroke = StrokeOf(program);
     if (std::exchange(stroke.isOn, false)) {
         EndStroke(program, stroke.surface);
     }
@@ -266,7 +270,7 @@ bool IsSpraying(const MousePass& pass) {
 
 PassGoes ApplySprayTool(MousePass& pass) {
     EditorProgram& program = pass.program;
-    SprayStroke& stroke = program.shares.Get<SprayStroke>();
+    SprayStroke& stroke = StrokeOf(program);
     const std::optional<ObjectRef> object = CurrentObject(pass.scene);
     if (!object) {
         pass.modes.sprayMode = false;

@@ -3,6 +3,7 @@
 #include "editor/history/gestures.h"
 #include "editor/history/paint_strokes.h"
 #include "editor/history/run_edit.h"
+#include "editor/projects/scene_tabs.h"
 #include "editor/tools/tests/view_fixture.h"
 #include "engine/modeller/painting/spray_colours.h"
 #include "engine/scene/scene_textures.h"
@@ -78,7 +79,20 @@ TEST_F(SprayToolTest, FreeTexelsFollowEachStroke) {
     UndoForUser(program);
     EXPECT_EQ(farGreen(), 255);
 
-    // The window can be closed before the button is released.
+    // Another tab can be shown before the button is released.
+    PointAt({-1, 0, 1});
+    Button(leftButton, true);
+    ASSERT_TRUE(CreateScene(program));
+    ShowSceneTab(program, 1);
+    FinishSpraying(program);
+    ShowSceneTab(program, 0);
+    EXPECT_EQ(farGreen(), 255);
+    Button(leftButton, false);
+    EXPECT_LT(farGreen(), 100);
+    UndoForUser(program);
+    EXPECT_EQ(farGreen(), 255);
+
+    // And so can the window be closed.
     PointAt({-1, 0, 1});
     Button(leftButton, true);
     PointAt({1, 0, 1});

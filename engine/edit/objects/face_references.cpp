@@ -66,6 +66,7 @@ Outcome ResetFacesAndColours(Edit& edit, bool wholeTable) {
         ClearReferences(mesh);
         for (ObjectVertex& vertex : mesh.vertices) {
             if (SkeletonOf(scene, object) == nullptr) {
+                vertex.bones = {}; // those that a former figure left
                 SetVertexColour(vertex, {1, 1, 1, 1});
             }
         }

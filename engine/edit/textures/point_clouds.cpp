@@ -37,6 +37,7 @@ void BakeVertexTextureColours(const SceneTextures& textures, Object3D& mesh) {
             ObjectVertex& vertex = mesh.vertices[corner];
             const bool hasColour = !picture.pixels.empty() && !picture.grey &&
                                    std::isfinite(vertex.u) && std::isfinite(vertex.v);
+            vertex.bones = {}; // those that a former figure left
             SetVertexColour(vertex, hasColour ? ColourAt(picture, vertex) : Vec4{1, 1, 1, 1});
         }
     }
