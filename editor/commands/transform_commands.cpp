@@ -75,9 +75,11 @@ Outcome Flip(Edit& edit, const CommandCall& call) {
 
 template <int highDegrees, int lowDegrees>
 Outcome Twist(Edit& edit, const CommandCall& call) {
-    return ChangeMeshes(edit, Targets(edit.scene), [&](Object3D& mesh) {
-        TwistObjectAlongAxis(mesh, highDegrees, lowDegrees, UnitAxis(call.level));
+    bool isTwisted = false;
+    Outcome outcome = ChangeMeshes(edit, Targets(edit.scene), [&](Object3D& mesh) {
+        isTwisted |= TwistObjectAlongAxis(mesh, highDegrees, lowDegrees, UnitAxis(call.level));
     });
+    return IsDone(outcome) && !isTwisted ? NothingToDo() : outcome;
 }
 
 Outcome Point(Edit& edit, const CommandCall& call) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/instances.h"
@@ -110,9 +111,13 @@ std::vector<std::vector<int>> VerticesOfParts(const Object3D& mesh) {
     return parts;
 }
 
-// By -10 to 9 times the amount. Scaled ones stretch away from the object's origin.
-void ScatterParts(Object3D& mesh, float amount, const Vec3& direction, bool scales) {
+// By -10 to 9 times the amount. Scaled ones stretch away from the object's origin. False: nothing
+// moved but for rounding, as when a sheet lies across the direction in which it is scaled.
+bool ScatterParts(Object3D& mesh, float amount, const Vec3& direction, bool scales) {
     constexpr float leastScale = 0.1f; // none is turned inside out
+    constexpr float rounding = 1e-6f;
+    const float radius = ObjectRadius(mesh);
+    float farthest = 0;
     RandomCursor random = CursorFor(mesh);
     std::vector<std::vector<int>> parts = VerticesOfParts(mesh);
     std::erase_if(parts, [](const std::vector<int>& part) { return part.empty(); });
@@ -124,6 +129,7 @@ void ScatterParts(Object3D& mesh, float amount, const Vec3& direction, bool scal
             const Vec3 place = Position(mesh.vertices[vertex]);
             const float length =
                 scales ? Vec3Dot(place, direction) * std::max(change, leastScale - 1) : change;
+            farthest = std::max(farthest, std::abs(length));
             SetPosition(mesh.vertices[vertex], place + direction * length);
             for (VertexKey& key : mesh.keys) {
                 key.vertices[vertex].position += direction * length;
@@ -131,6 +137,7 @@ void ScatterParts(Object3D& mesh, float amount, const Vec3& direction, bool scal
         }
     }
     ComputeVertexNormals(mesh);
+    return farthest > rounding * radius;
 }
 
 Vec3 MeanNormal(Object3D& mesh) {
@@ -157,12 +164,10 @@ Outcome ScatterObjects(Edit& edit, const ScatterOptions& options) {
         const ObjectBounds box = VertexBounds(mesh);
         const bool isShare = options.isRelative && !options.scales;
         const float amount = options.amount * (isShare ? ShortestSide(box.max - box.min) : 1);
-        if (mesh.faces.empty() || amount == 0) { // a flat one has no shortest side
-            return;
-        }
-        ScatterParts(mesh, amount, options.axis < 0 ? MeanNormal(mesh) : UnitAxis(options.axis),
-                     options.scales);
-        isScattered = true;
+        isScattered |=
+            !mesh.faces.empty() &&
+            ScatterParts(mesh, amount, options.axis < 0 ? MeanNormal(mesh) : UnitAxis(options.axis),
+                         options.scales);
     });
     return IsDone(outcome) && !isScattered ? NothingToDo() : outcome;
 }

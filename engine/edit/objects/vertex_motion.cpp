@@ -297,15 +297,18 @@ bool SpreadSelectedParts(Object3D& mesh, const Vec3& factors, bool byFoot) {
     return true;
 }
 
-void TwistObjectAlongAxis(Object3D& mesh, float highDegrees, float lowDegrees, const Vec3& axis) {
+bool TwistObjectAlongAxis(Object3D& mesh, float highDegrees, float lowDegrees, const Vec3& axis) {
     if (mesh.vertices.empty()) {
-        return;
+        return false;
     }
     const auto height = [&](const ObjectVertex& vertex) { return Vec3Dot(Position(vertex), axis); };
     const auto [lowest, highest] = std::ranges::minmax_element(mesh.vertices, {}, height);
     const float low = height(*lowest), length = height(*highest) - low;
     constexpr float flat = 1e-5f; // what is left there is rounding
     const bool isFlat = length <= flat * ObjectRadius(mesh);
+    if (isFlat && lowDegrees == 0) {
+        return false;
+    }
     if (!isFlat) {
         constexpr float coarseDegrees = 44;
         DivideCoarseFaces(mesh, axis, std::abs(highDegrees - lowDegrees), coarseDegrees);
@@ -316,6 +319,7 @@ void TwistObjectAlongAxis(Object3D& mesh, float highDegrees, float lowDegrees, c
         const float t = isFlat ? 0 : (Vec3Dot(p, axis) - low) / length;
         return MixKeys(Transformed(p, lowTurn), Transformed(p, highTurn), t);
     });
+    return true;
 }
 
 void RadialScale(Object3D& mesh) {

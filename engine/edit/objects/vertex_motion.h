@@ -39,7 +39,8 @@ Vec3 LargestCoordinates(const Object3D& mesh); // without their signs
 bool SpreadSelectedParts(Object3D& mesh, const Vec3& factors, bool byFoot);
 
 // Blends from the turn by the second angle at the low end of the axis to the first at the high end.
-void TwistObjectAlongAxis(Object3D& mesh, float highDegrees, float lowDegrees, const Vec3& axis);
+// False: the object is flat there and stays as it is, because the second angle is 0.
+bool TwistObjectAlongAxis(Object3D& mesh, float highDegrees, float lowDegrees, const Vec3& axis);
 // Each vertex sinks by its distance from the y axis.
 void RadialScale(Object3D& mesh);
 // The highest selected vertex comes to the height of the highest of all.

@@ -164,15 +164,19 @@ TEST(PartScattering, EveryShapeChanges) {
     }
 }
 
-// The changes are shares of the shortest side, which a sheet doesn't have.
+// The changes are shares of the shortest side or height, which a sheet doesn't have.
 TEST(PartScattering, SheetsAreRefused) {
     for (const bool isMarked : {false, true}) {
-        SceneRecord scene;
-        Workbench bench;
-        Edit edit = {scene, bench};
-        ASSERT_TRUE(AddNewObject(scene, false, Triangles({{0, 0, 0}, {8, 0, 0}, {8, 0, 6}})));
-        scene.multiSelectMode = StateOf(scene, {false, 0}).selected = isMarked;
-        EXPECT_FALSE(IsDone(ScatterObjects(edit, {.axis = 1, .amount = 0.025f}))) << isMarked;
+        for (const bool scales : {false, true}) {
+            SceneRecord scene;
+            Workbench bench;
+            Edit edit = {scene, bench};
+            ASSERT_TRUE(AddNewObject(scene, false, Triangles({{0, 0, 0}, {8, 0, 0}, {8, 0, 6}})));
+            scene.multiSelectMode = StateOf(scene, {false, 0}).selected = isMarked;
+            EXPECT_FALSE(
+                IsDone(ScatterObjects(edit, {.axis = 1, .scales = scales, .amount = 0.025f})))
+                << isMarked << scales;
+        }
     }
 }
 

@@ -287,7 +287,8 @@ TEST_F(Transforming, FlatSheetsTwistAsAWhole) {
         sheet.vertices[i].y = static_cast<float>(i % 2) * 1e-6f;
     }
     const float edge = LongestEdgeLength(sheet);
-    TwistObjectAlongAxis(sheet, 90, 0, {0, 1, 0});
+    EXPECT_FALSE(TwistObjectAlongAxis(sheet, 90, 0, {0, 1, 0}));
+    EXPECT_TRUE(TwistObjectAlongAxis(sheet, 25, -25, {0, 1, 0}));
     EXPECT_FLOAT_EQ(LongestEdgeLength(sheet), edge);
 }
 
