@@ -41,6 +41,7 @@ struct Placing {
     const ModelImportOptions& options;
     std::string ending;  // of the file
     Vec3 placementPoint; // where the model's origin goes
+    int addedBefore = 0; // added objects that nodes may replace
     ImportedTextures textures;
     // Faces name slots of the scene where the model lists no material: files of the system's own
     // formats may leave out the list.
@@ -226,17 +227,18 @@ void AppendAddedObject(Placing& placing, std::unique_ptr<Object3D> mesh) {
     placing.made.push_back({true, AddAddedObject(placing.scene, std::move(mesh))});
 }
 
-// Added objects whose name stands before the node's last underscore.
-std::vector<ObjectRef> FindMatchingObjects(const SceneRecord& scene, const ModelNode& node) {
+// Of the first added objects those whose name stands before the node's last underscore.
+std::vector<ObjectRef> FindMatchingObjects(const SceneRecord& scene, int count,
+                                           const ModelNode& node) {
     const size_t underscore = node.name.rfind('_');
     std::vector<ObjectRef> matching;
     if (underscore == std::string::npos || underscore == 0) {
         return matching;
     }
     const std::string_view name = std::string_view(node.name).substr(0, underscore);
-    for (const ObjectRef object : AllObjects(scene, true)) {
-        if (ObjectOf(scene, object).name == name) {
-            matching.push_back(object);
+    for (int i = 0; i < count; i++) {
+        if (scene.addedObjects[i]->name == name) {
+            matching.push_back({true, i});
         }
     }
     return matching;
@@ -270,7 +272,8 @@ void StoreFrames(SceneRecord& scene, int object, std::span<const ModelKey> frame
 
 void PlaceAddedNode(Placing& placing, const ModelNode& node) {
     if (placing.options.nameMatching) {
-        const std::vector<ObjectRef> matching = FindMatchingObjects(placing.scene, node);
+        const std::vector<ObjectRef> matching =
+            FindMatchingObjects(placing.scene, placing.addedBefore, node);
         for (const ObjectRef object : matching) {
             ReplaceObject(placing, object, node);
         }
@@ -436,7 +439,7 @@ Outcome PlaceModel(Edit& edit, const LoadedModel& loaded) {
         // Point clouds are only drawn as world objects.
         const bool isAdded = options.importToAdded && !mesh.faces.empty();
         const bool replaces = isAdded && options.nameMatching && !isOneObject &&
-                              !FindMatchingObjects(scene, *node).empty();
+                              !FindMatchingObjects(scene, AddedObjectCount(scene), *node).empty();
         needed[isAdded] += mesh.vertices.empty() || replaces ? 0 : 1;
     }
     if (isOneObject) {
@@ -452,8 +455,12 @@ Outcome PlaceModel(Edit& edit, const LoadedModel& loaded) {
     }
 
     JournalImport(edit, loaded);
-    Placing placing = {scene, &model.scene, options, FileExtensionUpper(loaded.path),
-                       CurrentWorldPosition(scene)};
+    Placing placing = {scene,
+                       &model.scene,
+                       options,
+                       FileExtensionUpper(loaded.path),
+                       CurrentWorldPosition(scene),
+                       AddedObjectCount(scene)};
     if (options.importTextures) {
         placing.textures = AddModelTextures(scene, model.scene, options.shareOldSlots);
     }

@@ -243,6 +243,13 @@ TEST_F(ModelFiles, MatchingNamesReplaceAddedObjects) {
     EXPECT_EQ(AddedObjectCount(scene), maximumSceneObjects);
     EXPECT_EQ(FaceCount(Mesh(Sample::flag)), 1);
     EXPECT_EQ(FaceCount(Mesh(Sample::follower)), 1);
+
+    // New ones are named "ADDED", and aren't there to be replaced.
+    const std::string own = Write("own.obj",
+                                  "o ADDED_0\nv 3 0 0\nv 6 0 0\nv 3 3 0\nf 1 2 3\n"
+                                  "o ADDED_1\nv 0 0 1\nv 1 0 1\nv 0 1 1\nf 4 5 6\n");
+    ASSERT_TRUE(IsDone(Import(otherEdit, own, {.importToAdded = true, .nameMatching = true})));
+    EXPECT_EQ(AddedObjectCount(other), 2);
 }
 
 // Their own meshes are boxes that nobody sees.
