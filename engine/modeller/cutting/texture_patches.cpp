@@ -138,6 +138,7 @@ Mesh MakeSpongePatch(Object3D& surface, const PatchSpot& spot, const PatchBrush&
         const float a = Vec3Dot(across, way) / 2, b = Vec3Dot(along, way) / 2;
         vertex.u = c * a + s * b + 0.5f;
         vertex.v = c * b - s * a + 0.5f;
+        vertex.bones = {}; // the patch of a figure has none
         SetVertexColour(vertex, {1, 1, 1, 1 - std::min(Vec3Length(way), 1.0f)});
     }
     CopyVertexMapsToFaces(*patch);
