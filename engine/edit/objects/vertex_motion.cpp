@@ -309,9 +309,9 @@ bool TwistObjectAlongAxis(Object3D& mesh, float highDegrees, float lowDegrees, c
     if (isFlat && lowDegrees == 0) {
         return false;
     }
-    if (!isFlat) {
-        constexpr float coarseDegrees = 44;
-        DivideCoarseFaces(mesh, axis, std::abs(highDegrees - lowDegrees), coarseDegrees);
+    constexpr float coarseDegrees = 44;
+    for (Object3D* version = &mesh; version != nullptr && !isFlat; version = version->lod.get()) {
+        DivideCoarseFaces(*version, axis, std::abs(highDegrees - lowDegrees), coarseDegrees);
     }
     const Mat4 highTurn = AxisTurnMatrix(axis * -highDegrees);
     const Mat4 lowTurn = AxisTurnMatrix(axis * -lowDegrees);

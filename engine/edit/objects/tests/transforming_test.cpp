@@ -296,9 +296,12 @@ TEST_F(Transforming, FlatSheetsTwistAsAWhole) {
 TEST_F(Transforming, PlainBoxesTwistWithoutCrumpling) {
     Object3D box;
     CreateBoxMesh(box, 2, 2, 2);
+    box.lod = DuplicateObject3D(box);
     const double volume = EnclosedVolume(box);
     TwistObjectAlongAxis(box, 90, 0, {0, 1, 0});
-    EXPECT_NEAR(EnclosedVolume(box), volume * 2 / 3, std::abs(volume) * 0.03);
+    for (const Object3D* version : {&box, box.lod.get()}) {
+        EXPECT_NEAR(EnclosedVolume(*version), volume * 2 / 3, std::abs(volume) * 0.03);
+    }
 }
 
 TEST_F(Transforming, ShrinkingNeverFlattens) {
