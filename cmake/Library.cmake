@@ -9,6 +9,7 @@
 #       FIXTURE_LIBRARIES engine_shapes
 #       TESTS tests/face_neighbours_test.cpp
 #       TEST_LIBRARIES engine_io_fixtures
+#       SLOW_TESTS                        # start first, or they would run on alone at the end
 #   )
 #
 # A library's headers can only be found by those that name it (or get it through one that they
@@ -68,7 +69,7 @@ function(brackfen_add_target name sources libraries)
 endfunction()
 
 function(brackfen_library)
-    cmake_parse_arguments(arg "" "PRECOMPILED"
+    cmake_parse_arguments(arg "SLOW_TESTS" "PRECOMPILED"
         "SOURCES;LIBRARIES;PRIVATE_LIBRARIES;FIXTURES;FIXTURE_LIBRARIES;TESTS;TEST_LIBRARIES" ${ARGN})
     file(RELATIVE_PATH folder ${PROJECT_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
     string(REPLACE "/" "_" name ${folder})
@@ -103,11 +104,15 @@ function(brackfen_library)
         else()
             brackfen_precompile_test(${name}_tests)
         endif()
+        set(cost 0)
+        if(arg_SLOW_TESTS)
+            set(cost 1)
+        endif()
         gtest_discover_tests(${name}_tests
             TEST_PREFIX "${folder}: "
             DISCOVERY_MODE PRE_TEST
             DISCOVERY_TIMEOUT 60
-            PROPERTIES TIMEOUT ${longest_test_seconds})
+            PROPERTIES TIMEOUT ${longest_test_seconds} COST ${cost})
     endif()
 endfunction()
 
