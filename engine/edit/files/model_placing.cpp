@@ -46,7 +46,7 @@ struct Placing {
     // Faces name slots of the scene where the model lists no material: files of the system's own
     // formats may leave out the list.
     bool keepsNumbers = false;
-    std::vector<ObjectRef> made;    // new or replaced
+    std::vector<ObjectRef> made;    // new or replaced, each once
     std::map<int, int> addedOfNode; // the added objects among them, by the places of their nodes
 };
 
@@ -250,7 +250,9 @@ void ReplaceObject(Placing& placing, ObjectRef object, const ModelNode& node) {
     mesh->keys.clear();
     mesh->status = 0;
     ReplaceAddedObject(placing.scene, object.index, std::move(mesh));
-    placing.made.push_back(object);
+    if (std::ranges::find(placing.made, object) == placing.made.end()) {
+        placing.made.push_back(object);
+    }
     placing.addedOfNode[node.id] = object.index;
 }
 
@@ -337,13 +339,8 @@ void PlaceAsOneObject(Placing& placing, const ModelImport& model) {
 
 // The texts of a project's objects name others, which have new numbers, or none.
 void RenumberTexts(const Placing& placing) {
-    std::set<const Object3D*> renumbered; // several nodes may have replaced the same object
     for (const ObjectRef object : placing.made) {
-        Object3D& mesh = ObjectOf(placing.scene, object);
-        if (!renumbered.insert(&mesh).second) {
-            continue;
-        }
-        RenumberSourceTags(mesh.objectText, [&](int& number) {
+        RenumberSourceTags(ObjectOf(placing.scene, object).objectText, [&](int& number) {
             const auto found = placing.addedOfNode.find(number);
             number = found != placing.addedOfNode.end() ? found->second : -1;
         });

@@ -250,6 +250,12 @@ TEST_F(ModelFiles, MatchingNamesReplaceAddedObjects) {
                                   "o ADDED_1\nv 0 0 1\nv 1 0 1\nv 0 1 1\nf 4 5 6\n");
     ASSERT_TRUE(IsDone(Import(otherEdit, own, {.importToAdded = true, .nameMatching = true})));
     EXPECT_EQ(AddedObjectCount(other), 2);
+
+    // Both nodes replace the same object, which is no multiple selection.
+    DeleteAddedObject(other, 1);
+    ASSERT_TRUE(IsDone(Import(otherEdit, own, {.importToAdded = true, .nameMatching = true})));
+    EXPECT_EQ(AddedObjectCount(other), 1);
+    EXPECT_FALSE(other.multiSelectMode);
 }
 
 // Their own meshes are boxes that nobody sees.
