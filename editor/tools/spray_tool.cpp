@@ -308,4 +308,5 @@ PassGoes ApplySprayTool(MousePass& pass) {
 void FinishSpraying(EditorProgram& program) {
     FinishStroke(program);
     FinishPainting(program);
+    StrokeOf(program) = {}; // the surface of a large object takes much memory
 }
