@@ -242,24 +242,18 @@ private:
             return entry->second;
         }
 
+        // Any corner that has a part will do for those whose share is 0.
+        std::ranges::replace(vertices, -1, key.back());
         const auto blend = [&](auto valueOf) {
-            using Value = decltype(valueOf(0));
-            std::array<Value, 3> values;
-            for (int corner = 0; corner < 3; corner++) {
-                values[corner] = vertices[corner] < 0 ? Value() : valueOf(vertices[corner]);
-            }
-            return Blend(values, shares);
+            return Blend(
+                std::array{valueOf(vertices[0]), valueOf(vertices[1]), valueOf(vertices[2])},
+                shares);
         };
         ObjectVertex vertex;
-        std::vector<const ObjectVertex*> ends;
-        std::vector<float> sharesOfEnds;
-        for (int corner = 0; corner < 3; corner++) {
-            if (vertices[corner] >= 0) {
-                ends.push_back(&object.vertices[vertices[corner]]);
-                sharesOfEnds.push_back(shares[corner]);
-            }
-        }
-        BindToMean(vertex, ends, sharesOfEnds);
+        BindToMean(vertex,
+                   std::array{&object.vertices[vertices[0]], &object.vertices[vertices[1]],
+                              &object.vertices[vertices[2]]},
+                   shares);
         const Vec2 map = blend([&](int i) {
             return Vec2{object.vertices[i].u, object.vertices[i].v};
         });
