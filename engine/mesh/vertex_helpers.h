@@ -24,6 +24,10 @@ void BindToMean(ObjectVertex& vertex, std::span<const ObjectVertex* const> other
                 std::span<const float> shares);
 void BindBetween(ObjectVertex& vertex, const ObjectVertex& a, const ObjectVertex& b); // halfway
 
+// Adds a vertex on the way from one to another, with their bones and in all keys. Returns its
+// number.
+int AddVertexBetween(Object3D& object, int from, int to, float along);
+
 // After new geometry: no face is selected or tagged, and the box is that of the vertices.
 void RecomputeObjectBounds(Object3D& object);
 

@@ -22,26 +22,6 @@ float DistanceToFace(const Object3D& object, int face, const Vec3& point) {
     return Vec3Dot(plane.calcNormal, point - object.vertices[plane.n0].calcPosition);
 }
 
-// A vertex between two others.
-int AddVertexBetween(Object3D& object, int from, int to, float along) {
-    const auto blend = [along](const auto& a, const auto& b) { return a + (b - a) * along; };
-    const ObjectVertex a = object.vertices[from], b = object.vertices[to];
-    ObjectVertex vertex = along < 0.5f ? a : b;
-    SetPosition(vertex, blend(Position(a), Position(b)));
-    vertex.calcPosition = blend(a.calcPosition, b.calcPosition);
-    vertex.u = blend(a.u, b.u);
-    vertex.v = blend(a.v, b.v);
-    BindToMean(vertex, std::array{&a, &b}, std::array{1 - along, along});
-    vertex.tag = vertex.keyFlag = 0;
-    object.vertices.push_back(vertex);
-    for (VertexKey& key : object.keys) {
-        const KeyVertex keyA = key.vertices[from], keyB = key.vertices[to];
-        key.vertices.push_back(
-            {blend(keyA.position, keyB.position), blend(keyA.normal, keyB.normal)});
-    }
-    return VertexCount(object) - 1;
-}
-
 Mesh CopyInPlace(const Object3D& object) {
     Mesh copy = DuplicateObject3D(object);
     ComputeVertexNormals(*copy);

@@ -55,26 +55,14 @@ struct ReliefBuilder {
     std::map<std::pair<int, int>, std::vector<int>> edgeLines; // vertices in the order of v
 };
 
-// Makes a vertex between two others, with their bones and in all vertex keys. Those on open borders
-// have no normal and don't rise.
+// Makes a vertex between two others. Those on open borders have no normal and don't rise.
 int AddVertex(ReliefBuilder& builder, int from, int to, float t, const Vec3* normal) {
-    const auto between = [t](const auto& a, const auto& b) { return a + (b - a) * t; };
-    const ObjectVertex a = builder.mesh.vertices[from], b = builder.mesh.vertices[to];
-    ObjectVertex vertex = t < 0.5f ? a : b;
-    SetPosition(vertex, between(Position(a), Position(b)));
-    vertex.u = between(a.u, b.u);
-    vertex.v = between(a.v, b.v);
-    BindToMean(vertex, std::array{&a, &b}, std::array{1 - t, t});
-    builder.mesh.vertices.push_back(vertex);
-    for (VertexKey& key : builder.mesh.keys) {
-        const KeyVertex one = key.vertices[from], other = key.vertices[to];
-        key.vertices.push_back(
-            {between(one.position, other.position), between(one.normal, other.normal)});
-    }
+    const int added = AddVertexBetween(builder.mesh, from, to, t);
+    const ObjectVertex& vertex = builder.mesh.vertices[added];
     const float height =
         normal != nullptr ? BankDetailHeight(builder.field, {vertex.u, vertex.v}) : 0;
     builder.lifts.push_back(normal != nullptr ? *normal * (builder.outwards * height) : Vec3());
-    return VertexCount(builder.mesh) - 1;
+    return added;
 }
 
 void RaiseVertices(ReliefBuilder& builder) {
