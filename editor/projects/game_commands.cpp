@@ -6,6 +6,7 @@
 #include "editor/history/gestures.h"
 #include "editor/history/run_edit.h"
 #include "editor/projects/game_pointer.h"
+#include "editor/projects/modules.h"
 #include "editor/projects/running_script.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/projects/temporary_backups.h"
@@ -39,6 +40,10 @@ struct StopTip {
 
 struct GameWheel {
     float rest = 0; // less than a notch
+};
+
+struct GamesToEnd {
+    bool asksNobody = false; // threads that don't end soon are stopped without a question
 };
 
 // The game is over. The script editor marks the line, and opens there.
@@ -121,7 +126,8 @@ bool KeepAlive(EditorProgram& program, std::string_view awaited) {
         program.shares.Get<GamePadReader>().Read(input.pads);
         PollJoystick(input, 0);
     }
-    return KeepWindowsAliveUntilStopped();
+    const bool isStopped = KeepWindowsAliveUntilStopped();
+    return isStopped || (!awaited.empty() && program.shares.Get<GamesToEnd>().asksNobody);
 }
 
 void HideStopTip(EditorProgram& program) {
@@ -271,12 +277,15 @@ void StopGame(EditorProgram& program) {
 }
 
 void StopAllGames(EditorProgram& program) {
+    const ScopedValue ending(program.shares.Get<GamesToEnd>().asksNobody, true);
+    StopModule(program);
     const auto stop = [&program](Session& session) {
         StopGameRun(session);
         KeepTunedLight(program); // its tab is the shown one meanwhile
     };
     StepBackgroundGames(program, stop);
     stop(CurrentSession(program));
+    HideStopTip(program);
 }
 
 void PlayGames(EditorProgram& program) {

@@ -24,7 +24,8 @@ void RestartGameInEditor(EditorProgram& program);
 
 // Before anything that needs the project as it is edited.
 void StopGame(EditorProgram& program);
-// Before the program ends. Nobody reads messages any more.
+// And the module. Before the program ends or a tab is saved: nobody reads messages any more, and
+// threads that don't end within a second are stopped.
 void StopAllGames(EditorProgram& program);
 
 // A share of the session: how long the last step of its game took, with the script's.

@@ -5,7 +5,6 @@
 #include "editor/history/run_edit.h"
 #include "editor/projects/effect_files.h"
 #include "editor/projects/game_commands.h"
-#include "editor/projects/modules.h"
 #include "editor/projects/project_opening.h"
 #include "editor/projects/project_saving.h"
 #include "editor/projects/scene_tab_bar.h"
@@ -40,7 +39,6 @@ Awaited<bool> SaveTab(EditorProgram& program, int tab) {
             return;
         }
         CancelLongEdit(program);
-        StopModule(program);
         StopAllGames(program);
         ShowSceneTab(program, tab);
         ShowProjectTitle(program);

@@ -71,10 +71,7 @@ EditorWindow::EditorWindow(EditorProgram& program) : program(program), window(Ev
 
 EditorWindow::~EditorWindow() {
     // The drawing goes before the window that it shows in, and work on its scene before that.
-    CancelLongEdit(program);
-    program.opening.reset();
-    StopModule(program);
-    StopAllGames(program);
+    EndWork();
     WriteBankFiles(program, true);
     ShutdownDevice(program.device);
     program.window = nullptr;
@@ -208,10 +205,17 @@ void EditorWindow::RememberSize() {
     SaveEditorSettings(program);
 }
 
+void EditorWindow::EndWork() {
+    CancelLongEdit(program);
+    program.opening.reset();
+    StopAllGames(program);
+}
+
 bool EditorWindow::MayClose() {
     const std::vector<int> unsaved = TabsWithChanges(program);
     if (unsaved.empty() || losesChanges) {
         RememberSize();
+        EndWork(); // while the user can still see it and stop a script that takes long
         return true;
     }
     AskAboutUnsavedWork(program, unsaved, "Quit", [this] {

@@ -29,6 +29,7 @@ private:
     bool PrepareDevice(std::string& error);
     void RunPass();
     void RememberSize();
+    void EndWork();
     // False: the user is asked first, because changes would be lost.
     bool MayClose();
 

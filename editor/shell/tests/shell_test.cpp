@@ -758,6 +758,22 @@ TEST_F(Shell, SentencesAtThePointerStay) {
     program.window = nullptr;
 }
 
+// Nobody presses Esc after the window was closed.
+TEST_F(Shell, EndlessThreadsEndWithTheProgram) {
+    MainWindow window({});
+    window.Show();
+    program.window = &window;
+    Scene().scripts[0] =
+        "void work() { while (1) { waitMS(10); } } void OPEN() { "
+        "createThread(\"work\"); } void LOOP() {} void CLOSE() {}";
+    ASSERT_TRUE(CompileProjectScript(CurrentSession(program), compileShownScript));
+    Type({f3});
+    ASSERT_TRUE(Plays()) << TakeMessages();
+    StopAllGames(program);
+    EXPECT_FALSE(Plays());
+    program.window = nullptr;
+}
+
 TEST_F(Shell, GamesSayThatTheyEndWithTheirKeys) {
     for (const bool loops : {false, true}) {
         SCOPED_TRACE(loops);
