@@ -225,17 +225,15 @@ PackedArray<char> FindInnerEdges(const Object3D& source, const Subdivision& subd
     return isInner;
 }
 
-// Midpoints on the outline of the divided faces move only when openEdges is set.
+// Midpoints move along the normals of outward, a copy of the source. Where isMoved is given, only
+// those with any number but 0 do.
 std::unique_ptr<Object3D> SplitRound(const Object3D& source, const Subdivision& subdivision,
-                                     float amount, bool openEdges) {
+                                     const Object3D& outward, float amount,
+                                     const PackedArray<char>& isMoved = {}) {
     const EdgeMidpointTable& midpoints = subdivision.midpoints;
     auto result = Subdivide(source, subdivision, OnEdges(midpoints), BindBetween);
-    const std::unique_ptr<Object3D> outward = CopyWholeObject(source);
-    ComputeAngleWeightedNormals(*outward);
-    const PackedArray<char> isInner =
-        openEdges ? PackedArray<char>() : FindInnerEdges(source, subdivision);
     for (int k = 0; k < MidpointCount(midpoints); k++) {
-        if (!openEdges && !isInner[k]) {
+        if (!isMoved.empty() && !isMoved[k]) {
             continue;
         }
         const int low = midpoints.lowEnd[k], high = midpoints.highEnd[k];
@@ -247,18 +245,78 @@ std::unique_ptr<Object3D> SplitRound(const Object3D& source, const Subdivision& 
         const int vertex = VertexCount(source) + k;
         SetPosition(result->vertices[vertex],
                     Position(result->vertices[vertex]) +
-                        wayOut([&](int i) { return outward->vertices[i].normal; }));
+                        wayOut([&](int i) { return outward.vertices[i].normal; }));
         for (int key = 0; key < KeyCount(source); key++) {
             result->keys[key].vertices[vertex].position +=
-                wayOut([&](int i) { return outward->keys[key].vertices[i].normal; });
+                wayOut([&](int i) { return outward.keys[key].vertices[i].normal; });
         }
     }
     ComputeNormalsKeepingSeams(*result);
     return result;
 }
 
-// Smaller objects would burst: they come out as those of this radius do.
-constexpr float smallestPatchRadius = 1;
+// A copy whose vertices at one place have the normal of one of them.
+std::unique_ptr<Object3D> WithOneNormalAtEachPlace(const Object3D& source) {
+    WeldRules rules;
+    rules.distanceSquared = SMALL_EPSILON * SMALL_EPSILON;
+    rules.lastMatch = true;
+    const std::vector<int> normalOf = FindWeldTargets(source, rules);
+    auto copy = CopyWholeObject(source);
+    for (int i = 0; i < VertexCount(source); i++) {
+        copy->vertices[i].normal = source.vertices[normalOf[i]].normal;
+        for (int key = 0; key < KeyCount(source); key++) {
+            copy->keys[key].vertices[i].normal = source.keys[key].vertices[normalOf[i]].normal;
+        }
+    }
+    return copy;
+}
+
+Subdivision SplitTaggedFaces(const Object3D& source) {
+    return SplitFaces(source, [](const ObjectFace& face) { return face.tag != 0; });
+}
+
+// Moves each midpoint along its normal; riseOf(low, high) tells how far, from the ends of its edge.
+template <typename Rise>
+std::unique_ptr<Object3D> SplitCurved(const Object3D& source, int mode, Rise riseOf) {
+    const Subdivision subdivision = SplitFaces(
+        source, [mode](const ObjectFace& face) { return mode == -1 || face.tag == mode; });
+    const EdgeMidpointTable& midpoints = subdivision.midpoints;
+    const auto place = [&](int k, auto at) {
+        const KeyVertex low = at(midpoints.lowEnd[k]), high = at(midpoints.highEnd[k]);
+        KeyVertex midpoint = Middle(low, high);
+        Vec3Normalize(midpoint.normal);
+        if (midpoints.shared[k]) { // else the surface would tear there
+            midpoint.position += midpoint.normal * riseOf(low, high);
+        }
+        return midpoint;
+    };
+    auto result = Subdivide(source, subdivision, place, BindBetween);
+    ComputeFaceNormals(*result);
+    return result;
+}
+
+// Vertices at one place are one while the object is divided.
+template <typename Divide>
+std::unique_ptr<Object3D> DivideWithoutSeams(const Object3D& source, int mode, Divide divide) {
+    auto copy = DuplicateObject3D(source);
+    CopyObjectHeader(*copy, source);
+    CopyVertexMapsToFaces(*copy);
+    if (mode == -1) {
+        TagObjectFaces(*copy, tagFaces | 0); // else the weld would look at the tagged faces only
+    }
+    const auto welded = WeldVerticesKeepFaces(*copy, TINY_EPSILON, 100);
+    if (welded == nullptr) {
+        return copy;
+    }
+    auto result = divide(*welded);
+    ComputeVertexNormals(*result);
+    const FormerSurface round = RememberSurface(*result);
+    SplitVerticesByFaceMaps(*result);
+    if (mode == -1) { // it has become one round surface, whatever edges and seams it had
+        KeepSeamsSmooth(*result, round);
+    }
+    return result;
+}
 
 // Registers the edges of a face that has one longer than the length, and tells how to divide it.
 FaceSplit SplitLongEdges(Subdivision& subdivision, const Object3D& source, const ObjectFace& face,
@@ -320,13 +378,22 @@ std::unique_ptr<Object3D> TesselateSelected(const Object3D& source, int tag) {
 }
 
 std::unique_ptr<Object3D> TesselateRound(const Object3D& source, float amount) {
-    return SplitRound(source, SplitAllFaces(source), amount, true);
+    return SplitRound(source, SplitAllFaces(source), *WithOneNormalAtEachPlace(source), amount);
 }
 
 std::unique_ptr<Object3D> TesselateRoundSelected(const Object3D& source, float amount) {
-    return SplitRound(source,
-                      SplitFaces(source, [](const ObjectFace& face) { return face.tag != 0; }),
-                      amount, false);
+    const Subdivision subdivision = SplitTaggedFaces(source);
+    return SplitRound(source, subdivision, source, amount, subdivision.midpoints.shared);
+}
+
+std::unique_ptr<Object3D> BulgeEvenly(const Object3D& source, float amount, bool onlyTagged) {
+    const std::unique_ptr<Object3D> outward = CopyWholeObject(source);
+    ComputeAngleWeightedNormals(*outward);
+    if (!onlyTagged) {
+        return SplitRound(source, SplitAllFaces(source), *outward, amount);
+    }
+    const Subdivision subdivision = SplitTaggedFaces(source);
+    return SplitRound(source, subdivision, *outward, amount, FindInnerEdges(source, subdivision));
 }
 
 std::unique_ptr<Object3D> RtPatchObjectDefault(const Object3D& source, float amount) {
@@ -334,51 +401,29 @@ std::unique_ptr<Object3D> RtPatchObjectDefault(const Object3D& source, float amo
 }
 
 std::unique_ptr<Object3D> RtPatchObject(const Object3D& source, int mode, float amount) {
-    auto copy = DuplicateObject3D(source);
-    CopyObjectHeader(*copy, source);
-    CopyVertexMapsToFaces(*copy);
-    if (mode == -1) {
-        TagObjectFaces(*copy, tagFaces | 0); // else the weld would look at the tagged faces only
-    }
-    const auto welded = WeldVerticesKeepFaces(*copy, TINY_EPSILON, 100);
-    if (welded == nullptr) {
-        return copy;
-    }
-    ComputeAngleWeightedNormals(*welded);
-    auto result = RtPatch(*welded, mode, amount);
-    ComputeVertexNormals(*result);
-    const FormerSurface round = RememberSurface(*result);
-    SplitVerticesByFaceMaps(*result);
-    if (mode == -1) { // it has become one round surface, whatever edges and seams it had
-        KeepSeamsSmooth(*result, round);
-    }
-    return result;
-}
-
-// An arc rises by a quarter of what its end lies below the plane across its beginning.
-float RoundPatchAmount(const Object3D& source) {
-    return -std::max(ObjectRadius(source), smallestPatchRadius) / 4;
+    return DivideWithoutSeams(source, mode, [&](Object3D& welded) {
+        ComputeVertexNormals(welded); // a merged vertex has the normal of one of its sides
+        return RtPatch(welded, mode, amount);
+    });
 }
 
 std::unique_ptr<Object3D> RtPatch(const Object3D& source, int mode, float amount) {
-    const Subdivision subdivision = SplitFaces(
-        source, [mode](const ObjectFace& face) { return mode == -1 || face.tag == mode; });
-    const EdgeMidpointTable& midpoints = subdivision.midpoints;
-    const float scale = amount / std::max(ObjectRadius(source), smallestPatchRadius);
-    const auto place = [&](int k, auto at) {
-        const KeyVertex low = at(midpoints.lowEnd[k]), high = at(midpoints.highEnd[k]);
-        KeyVertex midpoint = Middle(low, high);
-        Vec3Normalize(midpoint.normal);
-        if (midpoints.shared[k]) { // else the surface would tear there
-            const float rise =
-                Vec3Dot(high.position - low.position, low.normal - high.normal) * 0.5f;
-            midpoint.position += midpoint.normal * (rise * scale);
-        }
-        return midpoint;
-    };
-    auto result = Subdivide(source, subdivision, place, BindBetween);
-    ComputeFaceNormals(*result);
-    return result;
+    // Smaller objects would burst: they come out as those of this radius do.
+    constexpr float smallestRadius = 1;
+    const float scale = amount / std::max(ObjectRadius(source), smallestRadius);
+    return SplitCurved(source, mode, [scale](const KeyVertex& low, const KeyVertex& high) {
+        return Vec3Dot(high.position - low.position, low.normal) * scale;
+    });
+}
+
+std::unique_ptr<Object3D> PatchAlongCurve(const Object3D& source, int mode) {
+    return DivideWithoutSeams(source, mode, [mode](Object3D& welded) {
+        ComputeAngleWeightedNormals(welded);
+        return SplitCurved(welded, mode, [](const KeyVertex& low, const KeyVertex& high) {
+            // An arc rises by a quarter of what its ends lie below the planes across each other.
+            return Vec3Dot(high.position - low.position, high.normal - low.normal) / 8;
+        });
+    });
 }
 
 std::unique_ptr<Object3D> TesselateLongEdges(const Object3D& source, float length) {

@@ -19,19 +19,18 @@ std::unique_ptr<Object3D> Tesselate(const Object3D& source);
 std::unique_ptr<Object3D> TesselateSelected(const Object3D& source, int tag);
 
 // Moves each midpoint along the normal there, by -amount times the length of its edge. Vertices at
-// one place count as one, so that seams stay closed, and all sides of a cube bulge alike. Tags and
-// marks are cleared.
+// one place take the normal of one of them, so that seams stay closed. Tags and marks are cleared.
 std::unique_ptr<Object3D> TesselateRound(const Object3D& source, float amount);
-// The faces with any tag but 0. Midpoints on their outline stay on the edge.
+// The faces with any tag but 0. Midpoints on their outline stay on the edge, and so do seams.
 std::unique_ptr<Object3D> TesselateRoundSelected(const Object3D& source, float amount);
+// The same for all faces, or those with any tag but 0. But all sides of a cube bulge alike,
+// whatever seams it has.
+std::unique_ptr<Object3D> BulgeEvenly(const Object3D& source, float amount, bool onlyTagged);
 
 // ---- Curved patches: each midpoint moves along the normal there, by as much as the edge leaves
-// the planes across its ends, times the amount and divided by the object's radius, or by 1 if that
-// is larger. A negative amount moves them outward, and a coarse mesh grows round when that is
-// repeated.
-
-// The amount by which the patches follow the curve of the surface: balls stay balls.
-float RoundPatchAmount(const Object3D& source);
+// the plane across its lower vertex, times the amount and divided by the object's radius, or by 1
+// if that is larger. A negative amount moves them outward, and a coarse mesh grows round when that
+// is repeated.
 
 // All faces, or with another mode than -1 those with this tag. Seams stay closed. Tags and marks
 // are cleared.
@@ -39,6 +38,8 @@ std::unique_ptr<Object3D> RtPatchObject(const Object3D& source, int mode, float 
 std::unique_ptr<Object3D> RtPatchObjectDefault(const Object3D& source, float amount);
 // The same for an object without seams.
 std::unique_ptr<Object3D> RtPatch(const Object3D& source, int mode, float amount);
+// Moves the midpoints onto the arc between the ends of their edges: balls stay balls.
+std::unique_ptr<Object3D> PatchAlongCurve(const Object3D& source, int mode);
 
 // ---- Only some edges
 

@@ -46,11 +46,14 @@ std::unique_ptr<Object3D> Divide(Object3D& mesh, const TesselateOptions& options
             return takesSome ? TesselateLongEdgesTagged(mesh, 1, amount)
                              : TesselateLongEdges(mesh, amount);
         case Tesselation::Round:
+            if (options.followsCurve) {
+                return BulgeEvenly(mesh, -amount, takesSome);
+            }
             return takesSome ? TesselateRoundSelected(mesh, -amount)
                              : TesselateRound(mesh, -amount);
         case Tesselation::RtPatch:
-            return RtPatchObject(mesh, takesSome ? 1 : -1,
-                                 options.followsCurve ? RoundPatchAmount(mesh) : -1);
+            return options.followsCurve ? PatchAlongCurve(mesh, takesSome ? 1 : -1)
+                                        : RtPatchObject(mesh, takesSome ? 1 : -1, -1);
     }
     return nullptr;
 }
@@ -86,7 +89,9 @@ Outcome TesselateObjects(Edit& edit, const TesselateOptions& options) {
 Outcome RoundOutward(Edit& edit, float amount) {
     const std::optional<ObjectRef> current = CurrentObject(edit.scene);
     const bool isInward = current && IsTurnedInward(edit.scene, *current);
-    return TesselateObjects(edit, {Tesselation::Round, isInward ? -amount : amount});
+    return TesselateObjects(
+        edit,
+        {.kind = Tesselation::Round, .amount = isInward ? -amount : amount, .followsCurve = true});
 }
 
 Outcome QuickNurbs(Edit& edit, const NurbsOptions& options) {

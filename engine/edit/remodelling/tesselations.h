@@ -9,7 +9,7 @@ enum class Tesselation { Plain, Twice, LongEdges, Round, RtPatch };
 struct TesselateOptions {
     Tesselation kind = Tesselation::Plain;
     float amount = 0;          // the length of edges that stay whole, or how round
-    bool followsCurve = false; // RtPatch: balls stay balls, else small ones get bumps
+    bool followsCurve = false; // round bodies evenly; stored lines and scripts have the older way
     bool allMarked = false;    // objects of a multiple selection, each as a whole
     const char* tip = nullptr; // instead of the kind's own
 };

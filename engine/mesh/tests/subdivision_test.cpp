@@ -164,9 +164,8 @@ TEST(Subdivision, RoundBulgesAllSidesOfACubeAlike) {
         for (ObjectFace& face : cube.faces) {
             face.tag = 1;
         }
-        for (const auto& rounded :
-             {TesselateRound(cube, -0.1f), TesselateRoundSelected(cube, -0.1f),
-              RtPatchObjectDefault(cube, -1)}) {
+        for (const auto& rounded : {BulgeEvenly(cube, -0.1f, false), BulgeEvenly(cube, -0.1f, true),
+                                    PatchAlongCurve(cube, -1)}) {
             const ObjectBounds bounds = VertexBounds(*rounded);
             EXPECT_GT(bounds.max.x, 1.1f);
             ExpectNear(bounds.max, Vec3{1, 1, 1} * bounds.max.x, 1e-5f);
@@ -250,7 +249,7 @@ TEST(Subdivision, PatchesMakeACubeABall) {
     CreateBoxMesh(cube, 2, 2, 2);
     const float radius = ObjectRadius(cube);
     for (int i = 0; i < 3; i++) {
-        cube = std::move(*RtPatchObjectDefault(cube, RoundPatchAmount(cube)));
+        cube = std::move(*PatchAlongCurve(cube, -1));
     }
     for (const ObjectVertex& vertex : cube.vertices) {
         EXPECT_NEAR(Vec3Length(Position(vertex)), radius, 0.1f * radius);

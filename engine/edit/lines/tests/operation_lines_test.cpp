@@ -15,6 +15,7 @@
 #include "engine/edit/objects/path_keys.h"
 #include "engine/edit/objects/transforming.h"
 #include "engine/edit/shaping/break_down.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/scene/shown_shapes.h"
 #include "engine/shapes/primitives.h"
 
@@ -385,6 +386,22 @@ TEST_F(OperationLines, StepsMoveKeysAndTheShapePathInTheirModes) {
     RunOperationLines(edit, Lines{"TPOSX SPACE"});
     EXPECT_NEAR(PlaceOf(Mesh(Sample::ball)).position.x, place.x - 1, 1e-5f);
     EXPECT_EQ(target, StepTarget::ShapePath);
+}
+
+// Stored projects and scripts count on them. The menus round more evenly and say so in their lines.
+TEST_F(OperationLines, RoundedBoxesKeepTheirOldShapes) {
+    struct Case {
+        const char* line;
+        double volume;
+    };
+    for (const Case& c :
+         {Case{"RTPATCH", 23.05}, Case{"RTPATCH CURVE MENU", 19.61},
+          Case{"TESSELATEROUND 0.1", 3.81}, Case{"TESSELATEROUND 0.1 CURVE", 4.68}}) {
+        SceneRecord fresh;
+        Edit one = {fresh, bench};
+        EXPECT_THAT(RunOperationLines(one, Lines{"ADD CUBE 4 1 2", c.line}), testing::IsEmpty());
+        EXPECT_NEAR(std::abs(EnclosedVolume(*fresh.worldObjects.at(0))), c.volume, 0.01) << c.line;
+    }
 }
 
 TEST_F(OperationLines, CarvingRemembersItsNumbers) {
