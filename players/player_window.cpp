@@ -143,7 +143,8 @@ PlayerWindow::~PlayerWindow() {
 }
 
 bool PlayerWindow::Open(const std::string& title, int width, int height, std::string& error) {
-    SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11"); // the GPU draws into X11 windows
+    // The GPU draws into X11 windows, whatever the user's SDL_VIDEODRIVER says.
+    SDL_SetHintWithPriority(SDL_HINT_VIDEODRIVER, "x11", SDL_HINT_OVERRIDE);
     // Who comes back from another program by a click on a button also presses it.
     SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");
     if (SDL_InitSubSystem(SDL_INIT_VIDEO | SDL_INIT_EVENTS) != 0) {

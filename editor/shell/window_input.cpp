@@ -291,6 +291,9 @@ void FinishFrameInput(EditorProgram& program) {
         }
     }
     TakeWaitingEvents(program);
+    if (program.window != nullptr) {
+        program.window->SetTextInput(InAnyMode(program, Mode::Typing));
+    }
     if (std::exchange(window.hasNews, false) || !window.waiting.empty()) {
         RequestFrame(program);
     }

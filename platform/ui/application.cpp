@@ -154,11 +154,11 @@ void TellOfTermination(int) {
 ApplicationState::ApplicationState(std::string name) : name(std::move(name)) {
     arguments = {this->name.data()};
     // The program moves the pointer and gives its viewport's window to the GPU, which only X11
-    // allows; on Wayland it runs through XWayland.
+    // allows; on Wayland it runs through XWayland, also where all other programs shall not.
     static char platformOption[] = "-platform";
     static char x11[] = "xcb";
     static char offscreen[] = "offscreen";
-    if (!IsSet("QT_QPA_PLATFORM")) {
+    if (MayChoosePlatform()) {
         if (IsSet("DISPLAY")) {
             arguments.insert(arguments.end(), {platformOption, x11});
         } else if (!IsSet("WAYLAND_DISPLAY")) {

@@ -294,6 +294,10 @@ KeyTable& MainWindow::Keys() {
     return state->keys;
 }
 
+void MainWindow::SetTextInput(bool isWanted) {
+    state->viewport->SetTextInput(isWanted);
+}
+
 void MainWindow::PointerPosition(int& x, int& y) const {
     const QPointF points = state->viewport->mapFromGlobal(QPointF(QCursor::pos()));
     const QPoint pixel =

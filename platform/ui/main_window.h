@@ -112,6 +112,9 @@ public:
     NativeWindow Viewport() const;
 
     KeyTable& Keys();
+    // Whether a text in the viewport has the keys. Only then may input methods, such as those for
+    // Chinese, take letters to compose others.
+    void SetTextInput(bool isWanted);
     // Pixels from the viewport's top left corner.
     void PointerPosition(int& x, int& y) const;
     void MovePointer(int x, int y);

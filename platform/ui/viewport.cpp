@@ -41,10 +41,21 @@ Viewport::Viewport(MainWindowEvents& events, KeyTable& keys, std::function<void(
     setAttribute(Qt::WA_PaintOnScreen);
     setAttribute(Qt::WA_NoSystemBackground);
     setAttribute(Qt::WA_OpaquePaintEvent);
-    setAttribute(Qt::WA_InputMethodEnabled); // for accents typed with dead keys
+    SetTextInput(false);
     setFocusPolicy(Qt::StrongFocus);
     setMouseTracking(true);
     setMinimumSize(64, 64);
+}
+
+void Viewport::SetTextInput(bool isWanted) {
+    // Qt's own method only joins dead keys with letters. Others keep letters to compose text.
+    const bool takesLetters =
+        qEnvironmentVariable("QT_IM_MODULE", "compose") != QLatin1String("compose") ||
+        qEnvironmentVariableIsSet("QT_IM_MODULES");
+    const bool isOn = isWanted || !takesLetters;
+    if (testAttribute(Qt::WA_InputMethodEnabled) != isOn) {
+        setAttribute(Qt::WA_InputMethodEnabled, isOn);
+    }
 }
 
 int Viewport::PixelWidth() const {

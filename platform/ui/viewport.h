@@ -11,6 +11,7 @@ class Viewport : public QWidget {
 public:
     Viewport(MainWindowEvents& events, KeyTable& keys, std::function<void()> damaged);
 
+    void SetTextInput(bool isWanted); // see MainWindow
     // Keeps the key table true while another window or a menu of the program has the keyboard.
     void WatchKey(const QKeyEvent& event);
     int PixelWidth() const;

@@ -55,10 +55,14 @@ std::optional<QPoint> X11PointerPosition(uint32_t window) {
     return reply != nullptr ? std::optional(QPoint(reply->win_x, reply->win_y)) : std::nullopt;
 }
 
-std::string DisplayProblem() {
+bool MayChoosePlatform() {
     const QByteArray platform = qgetenv("QT_QPA_PLATFORM");
+    return platform.isEmpty() || platform.startsWith("wayland");
+}
+
+std::string DisplayProblem() {
     const std::string display = qgetenv("DISPLAY").toStdString();
-    if (!platform.isEmpty() && !platform.startsWith("xcb")) {
+    if (!MayChoosePlatform() && !qgetenv("QT_QPA_PLATFORM").startsWith("xcb")) {
         return {};
     }
     if (display.empty()) {

@@ -8,6 +8,9 @@
 #include <cstdint>
 #include <optional>
 
+// False: the user's QT_QPA_PLATFORM names another kind of display than Wayland, and that holds.
+bool MayChoosePlatform();
+
 // A held key then repeats its press alone. Else the server sends a release before each, which Qt
 // can't always tell from a real one.
 void AskForRepeatsWithoutReleases();

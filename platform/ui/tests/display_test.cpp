@@ -187,9 +187,12 @@ TEST_F(DisplayTest, AMissingOrWrongDisplayIsNamed) {
     EXPECT_THAT(DisplayProblem(), testing::HasSubstr("unix:9876"));
     unsetenv("DISPLAY");
     EXPECT_THAT(DisplayProblem(), testing::HasSubstr("not set"));
+    setenv("QT_QPA_PLATFORM", "wayland", 1);
+    EXPECT_THAT(DisplayProblem(), testing::HasSubstr("not set"));
 }
 
 TEST_F(DisplayTest, PointerAndWindowForTheGpu) {
+    setenv("QT_QPA_PLATFORM", "wayland", 1); // X11 serves also users who chose this
     Application application("test");
     std::vector<MouseEvent> events;
     MainWindow window({.mouse = [&](const MouseEvent& event) { events.push_back(event); }});

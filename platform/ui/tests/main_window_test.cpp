@@ -42,6 +42,23 @@ protected:
     Application application;
 };
 
+// Else a method for Chinese would compose text of the letters that are keys of the view.
+TEST_F(MainWindowTest, InputMethodsTakeLettersOfTextsAlone) {
+    const auto mayTakeLetters = [] {
+        QInputMethodQueryEvent question(Qt::ImEnabled);
+        QCoreApplication::sendEvent(&Viewport(), &question);
+        return question.value(Qt::ImEnabled).toBool();
+    };
+    setenv("QT_IM_MODULE", "ibus", 1);
+    MainWindow window({});
+    EXPECT_FALSE(mayTakeLetters());
+    window.SetTextInput(true);
+    EXPECT_TRUE(mayTakeLetters());
+    window.SetTextInput(false);
+    EXPECT_FALSE(mayTakeLetters());
+    unsetenv("QT_IM_MODULE");
+}
+
 TEST_F(MainWindowTest, MenuShortcutAndToolReachOneFunction) {
     std::vector<int> commands;
     std::vector<int> choices;
