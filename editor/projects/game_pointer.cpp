@@ -22,6 +22,9 @@ void SetPointerCallbacks(EditorProgram& program) {
         PointerUse& use = RunShare<GamePointer>(CurrentSession(program)).use;
         use = use == PointerUse::Away ? use : PointerUse::Steered;
         if (program.window != nullptr && MayHoldPointer(program)) {
+            if (program.window->MovesHiddenPointerOnly()) {
+                ShowEditorCursor(program, false); // until a frame in which the game leaves it alone
+            }
             program.window->MovePointer(program.input.mouseX, program.input.mouseY);
         }
     };
@@ -46,7 +49,9 @@ void ShareGamePointer(EditorProgram& program) {
 
     // What a game steers by may leave its view for a frame.
     const bool isOverGame = isSteered || program.input.cursorRegion == CursorRegion::Viewport;
-    ShowEditorCursor(program, !pointer.isHidden || isAway || !mayHold || !isOverGame);
+    const bool isHidden = pointer.isHidden || (isSteered && program.window != nullptr &&
+                                               program.window->MovesHiddenPointerOnly());
+    ShowEditorCursor(program, !isHidden || isAway || !mayHold || !isOverGame);
 
     // A game that steers by the pointer measures its way from the middle of the view. There it sees
     // the pointer while that is lost, and in the first frame in which it has it back.

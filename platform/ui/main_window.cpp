@@ -313,6 +313,10 @@ void MainWindow::MovePointer(int x, int y) {
     }
 }
 
+bool MainWindow::MovesHiddenPointerOnly() const {
+    return !qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY");
+}
+
 void MainWindow::SetPointer(PointerShape shape) {
     const QCursor cursor(pointerShapes[static_cast<int>(shape)]);
     QApplication::restoreOverrideCursor();

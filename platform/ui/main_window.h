@@ -118,6 +118,7 @@ public:
     // Pixels from the viewport's top left corner.
     void PointerPosition(int& x, int& y) const;
     void MovePointer(int x, int y);
+    bool MovesHiddenPointerOnly() const; // XWayland does, and the next movement undoes others
     void SetPointer(PointerShape shape);
     void SetPointer(const RgbaPicture& picture, int hotX, int hotY);
     void ShowPointer(bool isShown); // over the viewport, in whatever shape
