@@ -263,7 +263,8 @@ bool AddFbxFigures(const FbxAssembly& assembly, std::span<const FbxShownMesh> sh
     if (inOwnNode) {
         PutFigure(result.scene, plainNodes[0]->id, parts[0].name, std::move(figure));
     } else {
-        AddCompiledTree(result.scene, std::move(figure), parts, !state.isText);
+        AddCompiledTree(result.scene, std::move(figure), parts,
+                        !state.isText && rig.slotOfBone[0] < 0);
     }
     return true;
 }

@@ -94,6 +94,7 @@ struct FbxTake {
 
 struct FbxImportState {
     bool isText = false;
+    bool keepsRoots = false; // a figure's only top bone is its root, and gets none above it
     // Rows: where the file's x, y and z point in the usual space, whose y is up and z to the front.
     Mat4 axes;
     float unitScale = 1; // centimetres to the unit

@@ -2,13 +2,12 @@
 
 #include <algorithm>
 
+#include "engine/formats/fbx/fbx_nodes.h"
 #include "engine/formats/fbx/fbx_write_animation.h"
 
 namespace {
 
 // ---- Header
-
-constexpr std::string_view creator = "Brackfen FBX exporter, version 1.0";
 
 // The id, the time and the file's footer belong together.
 constexpr std::array<uint8_t, 16> fileId = {0x28, 0xb3, 0x2a, 0xeb, 0xb6, 0x24, 0xcc, 0xc2,
@@ -51,7 +50,7 @@ void WriteHeaderExtension(FbxWriteNode& document) {
     for (const auto& [name, value] : stampFields) {
         AddFbxNode(stamp, name, value);
     }
-    AddFbxNode(header, "Creator", creator);
+    AddFbxNode(header, "Creator", fbxCreator);
     WriteSceneInfo(header);
 }
 
@@ -263,7 +262,7 @@ void WriteFbxHeader(FbxWriteNode& document, FbxExportTables& tables) {
     WriteHeaderExtension(document);
     AddFbxNode(document, "FileId", fileId);
     AddFbxNode(document, "CreationTime", creationTime);
-    AddFbxNode(document, "Creator", creator);
+    AddFbxNode(document, "Creator", fbxCreator);
     WriteGlobalSettings(document, tables);
 
     FbxWriteNode& documents = AddFbxNode(document, "Documents");
