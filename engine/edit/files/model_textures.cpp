@@ -127,6 +127,9 @@ void AddSlotPictures(ModelScene& model, const SceneRecord& scene) {
         if (IsTextureSlot(slot) && scene.textureSlots[slot].used) {
             ModelTexture& texture = ModelSceneAddTexture(model, slot, "");
             texture.picture = *TexturePixels(scene, slot);
+            // All its pixels hold the slot's opacity, also where the file had no alpha.
+            texture.picture.hasAlpha =
+                texture.picture.hasAlpha || scene.textureSlots[slot].opacity < 100;
             if (scene.bumpSlots[slot].used) {
                 texture.relief.normalMap = NormalsForFiles(PictureOf(scene.bumpSlots[slot]));
             }
