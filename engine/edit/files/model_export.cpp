@@ -1,5 +1,7 @@
 #include "engine/edit/files/model_export.h"
 
+#include <cmath>
+
 #include "engine/animation/key_ranges.h"
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/posed_copies.h"
@@ -40,7 +42,7 @@ struct Exchange {
     std::string fileName;
     std::vector<ModelClip> clips = {};
     int erlResolution = 0;
-    bool losesPoses = false;
+    bool losesPoses = false, losesPlants = false;
     std::string remark = {};
     Files files = {}; // none: the model is too large for the format
 };
@@ -107,6 +109,9 @@ enum FormatNeeds : unsigned {
     asPosed = 16,      // it has no bones: figures take the shape of their pose
     vertexKeys = 32,   // it holds them
     animations = 64,   // of bones, vertex keys and places
+    facesOnly = 128,   // it has no place for clouds of points
+    pointColours = 256,
+    floatPlaces = 512, // vertices are written where they stand, as floats
 };
 
 struct ExportFormat {
@@ -119,23 +124,25 @@ struct ExportFormat {
 constexpr ExportFormat exportFormats[] = {
     {ExportType::OwnMesh, "3d", WriteOwnMesh, materials | mappingChoice | asPosed | vertexKeys},
     {ExportType::Asc, "asc", WriteScene<WriteAscFile>, mappingChoice | asPosed},
-    {ExportType::Studio, "3ds", WriteScene<Write3dsFile>, asPosed},
-    {ExportType::Pcb, "pcb", WriteScene<ExportPcbFile>, materials | mappingChoice},
-    {ExportType::Erl, "erl", WriteErl, pictures | asPosed},
+    {ExportType::Studio, "3ds", WriteScene<Write3dsFile>, asPosed | facesOnly | floatPlaces},
+    {ExportType::Pcb, "pcb", WriteScene<ExportPcbFile>, materials | mappingChoice | asPosed},
+    {ExportType::Erl, "erl", WriteErl, pictures | asPosed | facesOnly | floatPlaces},
     {ExportType::Tri, "tri"},
     {ExportType::Swf, "swf"},
     {ExportType::FaceMeasures, "txt"},
     {ExportType::DirectX, "x", WriteScene<WriteXTextFile>, asPosed},
     {ExportType::Xml3d, "xml", WriteXml3d},
-    {ExportType::BinaryMesh, "mesh", WriteScene<ExportBinaryMesh>},
+    {ExportType::BinaryMesh, "mesh", WriteScene<ExportBinaryMesh>,
+     asPosed | facesOnly | floatPlaces},
     {ExportType::CHeader, "scn"},
-    {ExportType::Stl, "stl", WriteStl, currentOnly | asPosed},
+    {ExportType::Stl, "stl", WriteStl, currentOnly | asPosed | facesOnly},
     {ExportType::SceneText, "agam"},
     {ExportType::Obj, "obj", WriteObj<false>, asPosed},
-    {ExportType::Gltf, "gltf", WriteGltf, currentOnly | pictures | animations},
+    {ExportType::Gltf, "gltf", WriteGltf, currentOnly | pictures | animations | facesOnly},
     {ExportType::Fbx, "fbx", WriteFbx, pictures | animations},
-    {ExportType::Ply, "ply", WritePly<PlyForm::Mesh>, currentOnly | asPosed},
-    {ExportType::PlyPointCloud, "ply", WritePly<PlyForm::PointCloud>, currentOnly | asPosed},
+    {ExportType::Ply, "ply", WritePly<PlyForm::Mesh>, currentOnly | asPosed | pointColours},
+    {ExportType::PlyPointCloud, "ply", WritePly<PlyForm::PointCloud>,
+     currentOnly | asPosed | pointColours},
     {ExportType::ObjWithTextures, "obj", WriteObj<true>, pictures | asPosed},
 };
 
@@ -223,11 +230,31 @@ std::string ListOfClips(std::span<const ModelClip> clips) {
                : list;
 }
 
-std::string RemarkOnAnimation(const Exchange& exchange, ExportType type) {
-    const unsigned needs = FormatOf(type).needs;
-    if ((needs & animations) != 0 && !exchange.clips.empty()) {
-        return ". Animations: " + ListOfClips(exchange.clips);
+bool IsCloud(const Object3D& object) {
+    return object.faces.empty() && !object.vertices.empty();
+}
+
+bool IsColouredCloud(const Object3D& object) {
+    return IsCloud(object) && std::ranges::any_of(object.vertices, [](const ObjectVertex& vertex) {
+               const Vec4 colour = VertexColour(vertex);
+               return std::min({colour.x, colour.y, colour.z}) < 1;
+           });
+}
+
+// Between two floats at the farthest object.
+float CoarsestStep(const ModelScene& scene) {
+    float farthest = 0;
+    for (const ModelNode* node : NodesWithObjects(scene)) {
+        const Vec3 place = PlaceOf(*node->object).position;
+        farthest = std::max({farthest, std::abs(place.x), std::abs(place.y), std::abs(place.z)});
     }
+    return std::nextafter(farthest, INFINITY) - farthest;
+}
+
+std::string RemarkOnContents(const Exchange& exchange, ExportType type) {
+    constexpr float coarse = 0.01f;
+    const unsigned needs = FormatOf(type).needs;
+    const bool isAnimated = (needs & animations) != 0;
     const auto moves = [&](bool ClipTrack::*how) {
         return std::ranges::any_of(exchange.clips, [&](const ModelClip& clip) {
             return std::ranges::any_of(clip.tracks,
@@ -239,9 +266,21 @@ std::string RemarkOnAnimation(const Exchange& exchange, ExportType type) {
         lost += isLost ? (lost.empty() ? "" : ", ") + std::string(what) : "";
     };
     add(exchange.losesPoses, "keys of bones");
-    add((needs & vertexKeys) == 0 && moves(&ClipTrack::morphed), "vertex keys");
-    add(moves(&ClipTrack::placed), "keyframes of objects");
-    return lost.empty() ? "" : ". This format has no place for: " + lost;
+    add((needs & vertexKeys) == 0 && !isAnimated && moves(&ClipTrack::morphed), "vertex keys");
+    add(!isAnimated && moves(&ClipTrack::placed), "keyframes of objects");
+    const auto has = [&](bool (*is)(const Object3D&)) {
+        return std::ranges::any_of(NodesWithObjects(exchange.scene),
+                                   [&](const ModelNode* node) { return is(*node->object); });
+    };
+    add((needs & facesOnly) != 0 && has(IsCloud), "clouds of points");
+    add((needs & (facesOnly | pointColours)) == 0 && has(IsColouredCloud), "colours of points");
+    const float step = CoarsestStep(exchange.scene);
+    const std::string places = "places finer than " + FormatShortest(step) + " on such a map";
+    add((needs & floatPlaces) != 0 && step > coarse, places.c_str());
+    add(exchange.losesPlants, "plants of \"Something Green\"");
+    return (isAnimated && !exchange.clips.empty() ? ". Animations: " + ListOfClips(exchange.clips)
+                                                  : "") +
+           (lost.empty() ? "" : ". This format has no place for: " + lost);
 }
 
 // ---- The export
@@ -250,7 +289,8 @@ Exchange FillExchange(Edit& edit, const ModelExportOptions& options, std::string
     SceneRecord& scene = edit.scene;
     const unsigned needs = FormatOf(options.exportFormatType).needs;
     Exchange exchange = {.fileName = std::move(fileName),
-                         .erlResolution = edit.bench.shares.Get<ErlSettings>().erlResolution};
+                         .erlResolution = edit.bench.shares.Get<ErlSettings>().erlResolution,
+                         .losesPlants = (needs & currentOnly) == 0 && !scene.vegetals.empty()};
     std::vector<ObjectRef> objects; // of each node
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(scene, added)) {
@@ -268,7 +308,7 @@ Exchange FillExchange(Edit& edit, const ModelExportOptions& options, std::string
         AddKeyframeTrack(exchange.clips, scene, objects[i], exchange.scene, static_cast<int>(i));
     }
     exchange.remark = RemarkOnObject(scene, options.exportFormatType) +
-                      RemarkOnAnimation(exchange, options.exportFormatType);
+                      RemarkOnContents(exchange, options.exportFormatType);
     if ((needs & pictures) != 0) {
         AddSlotPictures(exchange.scene, scene);
     }
@@ -327,11 +367,21 @@ std::string ExportRefusal(const SceneRecord& scene, ExportType type) {
     if (type == ExportType::Stl && current->added) {
         return std::string(notWithAddedMessage);
     }
-    if (type == ExportType::Gltf) {
-        const Object3D& mesh = MeshOf(scene, *current);
-        return mesh.faces.empty() && !mesh.swapped ? "The current object has no faces." : "";
+    const unsigned needs = FormatOf(type).needs;
+    const auto hasFaces = [&](ObjectRef object) {
+        const Object3D& mesh = MeshOf(scene, object);
+        return !mesh.faces.empty() || mesh.swapped;
+    };
+    if ((needs & facesOnly) == 0) {
+        return {};
     }
-    return {};
+    if ((needs & currentOnly) != 0) {
+        return hasFaces(*current) ? "" : "The current object has no faces.";
+    }
+    return std::ranges::any_of(AllObjects(scene, false), hasFaces) ||
+                   std::ranges::any_of(AllObjects(scene, true), hasFaces)
+               ? ""
+               : "No object has faces.";
 }
 
 Outcome ExportModelFile(Edit& edit, const ModelExportOptions& options) {

@@ -11,6 +11,7 @@
 #include "engine/edit/files/outer_meshes.h"
 #include "engine/edit/objects/naming.h"
 #include "engine/formats/all/model_disk.h"
+#include "engine/formats/model/far_places.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_merger.h"
 #include "engine/mesh/transforms.h"
@@ -90,6 +91,9 @@ void JournalImport(Edit& edit, const LoadedModel& loaded) {
             JournalCommand(edit, "IMPORT3D SET", words);
         }
     }
+    if (options.place) {
+        JournalCommandVec3(edit, "IMPORT3D SET PLACE", *options.place);
+    }
     JournalSelectedNames(edit, "IMPORT3D", *loaded.model);
     JournalLine(edit, "IMPORT3D CLOSE");
 }
@@ -101,8 +105,20 @@ Vec3 CurrentWorldPosition(const SceneRecord& scene) {
     return IsWorldObject(scene, current) ? PlaceOf(*scene.worldObjects[current]).position : Vec3();
 }
 
-void MoveBy(Object3D& mesh, const Vec3& offset) {
-    PutObject(mesh, {PlaceOf(mesh).position + offset, PlaceOf(mesh).rotation});
+// Its vertices take over what floats can't hold of a far place.
+void MoveExactlyBy(Object3D& mesh, const Vec3& offset) {
+    const Vec3 old = PlaceOf(mesh).position;
+    MoveModelObject(mesh, offset);
+    const Vec3 place = PlaceOf(mesh).position;
+    if (FarPlaceOf(ExactSum(place, {})) != Vec3()) {
+        const ExactPoint wanted = ExactSum(old, offset);
+        const Vec3 rest = {static_cast<float>(wanted[0] - place.x),
+                           static_cast<float>(wanted[1] - place.y),
+                           static_cast<float>(wanted[2] - place.z)};
+        Mat4 turn;
+        Mat4RotationPart(StandingPlacement(mesh), turn);
+        TransformModelObject(mesh, ComposeMatrix(Transformed(rest, InverseOrIdentity(turn))));
+    }
 }
 
 void FitToScene(const Placing& placing, Object3D& mesh) {
@@ -149,10 +165,11 @@ std::unique_ptr<Object3D> CopyAddedNode(const Placing& placing, const ModelNode&
 
 // The object stays where it is.
 void CentreOnCentroid(Object3D& mesh) {
-    const Mat4 placement = StandingPlacement(mesh);
+    Mat4 turn;
+    Mat4RotationPart(StandingPlacement(mesh), turn);
     Vec3 centroid;
     CenterObjectOnCentroid(mesh, centroid);
-    PutObject(mesh, {Transformed(centroid, placement), PlaceOf(mesh).rotation});
+    MoveExactlyBy(mesh, Transformed(centroid, turn));
 }
 
 // ---- Bones
@@ -288,7 +305,7 @@ void PlaceAddedNode(Placing& placing, const ModelNode& node) {
     placing.addedOfNode[node.id] = number;
     mesh->name =
         placing.options.style == ImportStyle::Fetched ? "WOA " + std::to_string(number) : "ADDED";
-    MoveBy(*mesh, placing.placementPoint);
+    MoveExactlyBy(*mesh, placing.placementPoint);
     if (!node.frames.empty()) {
         PutObject(*mesh, {node.frames.front().position, {}});
     }
@@ -305,7 +322,8 @@ void PlaceWorldNode(Placing& placing, const ModelNode& node) {
         CentreOnCentroid(*mesh);
     }
     if (style != ImportStyle::Dropped) {
-        MoveBy(*mesh, placing.placementPoint);
+        // A skeleton is bound to the vertices as they are.
+        (node.skeleton == nullptr ? MoveExactlyBy : MoveModelObject)(*mesh, placing.placementPoint);
     } else if (placing.ending == "ERL") {
         mesh->name = "Object ERL";
     }
@@ -330,7 +348,7 @@ void PlaceAsOneObject(Placing& placing, const ModelImport& model) {
         return;
     }
     if (placing.options.importToAdded && !mesh->faces.empty()) {
-        MoveBy(*mesh, placing.placementPoint);
+        MoveExactlyBy(*mesh, placing.placementPoint);
         AppendAddedObject(placing, std::move(mesh));
     } else {
         AppendWorldObject(placing, std::move(mesh), nullptr);
@@ -356,7 +374,7 @@ void PlaceLinkedModel(Placing placing, const ModelImport& linked) {
         std::unique_ptr<Object3D> mesh = CopyNodeMesh(placing, *node);
         mesh->name = "VEVAZARI SNAP";
         mesh->sceneId = groupOfLinkedMeshes;
-        MoveBy(*mesh, placing.placementPoint);
+        MoveExactlyBy(*mesh, placing.placementPoint);
         AppendAddedObject(placing, std::move(mesh));
     }
 }
@@ -456,7 +474,7 @@ Outcome PlaceModel(Edit& edit, const LoadedModel& loaded) {
                        &model.scene,
                        options,
                        FileExtensionUpper(loaded.path),
-                       CurrentWorldPosition(scene),
+                       options.place.value_or(CurrentWorldPosition(scene)),
                        AddedObjectCount(scene)};
     if (options.importTextures) {
         placing.textures = AddModelTextures(scene, model.scene, options.shareOldSlots);
@@ -489,10 +507,15 @@ Outcome PlaceModel(Edit& edit, const LoadedModel& loaded) {
     return DoneWithMessage(ReportOfImport(placing, loaded));
 }
 
-Outcome PlaceModels(Edit& edit, const std::vector<LoadedModel>& models) {
+// They keep their places to each other, although each is the current object after its import.
+Outcome PlaceModels(Edit& edit, std::vector<LoadedModel>& models) {
+    const Vec3 place = CurrentWorldPosition(edit.scene);
     std::string report;
     bool placedAny = false;
-    for (const LoadedModel& loaded : models) {
+    for (LoadedModel& loaded : models) {
+        if (models.size() > 1) {
+            loaded.options.place = loaded.options.place.value_or(place);
+        }
         const std::string& error = loaded.model->error;
         const Outcome outcome = error.empty() ? PlaceModel(edit, loaded) : Refused(error);
         placedAny = placedAny || IsDone(outcome);
@@ -550,11 +573,20 @@ std::unique_ptr<Object3D> MergeSelectedNodes(const ModelImport& model) {
         return figure;
     }
     MeshMerger merger;
+    std::optional<Vec3> place; // the first mesh decides whether the whole stands far away
     for (const ModelNode* node : nodes) {
-        MeshMergerAddObjectTransformed(merger, ShownMesh(model.scene, *node),
-                                       ModelNodePlacement(*node));
+        const Object3D& mesh = ShownMesh(model.scene, *node);
+        Mat4 placement = ModelNodePlacement(*node);
+        if (!place && !mesh.vertices.empty()) {
+            place = TakeFarPlace(mesh, placement);
+        } else {
+            Mat4TranslateVec(placement, -place.value_or(Vec3()));
+        }
+        MeshMergerAddObjectTransformed(merger, mesh, placement);
     }
-    return MeshMergerToObject(merger);
+    std::unique_ptr<Object3D> merged = MeshMergerToObject(merger);
+    MoveModelObject(*merged, place.value_or(Vec3()));
+    return merged;
 }
 
 void JournalSelectedNames(Edit& edit, std::string_view keyword, const ModelImport& model) {

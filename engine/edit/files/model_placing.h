@@ -23,7 +23,8 @@ struct ModelImportOptions {
     // The added object "chair_2" replaces all that are named "chair". OBJ files are then read
     // without the position in their comment.
     bool nameMatching = false;
-    bool shareOldSlots = false; // pictures that the scene has aren't added again
+    bool shareOldSlots = false;     // pictures that the scene has aren't added again
+    std::optional<Vec3> place = {}; // of the model's origin; none: the current world object's
 };
 
 // How the file has to be read for an import with these options.

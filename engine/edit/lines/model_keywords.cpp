@@ -99,6 +99,11 @@ Outcome SetStyle(Edit& edit) {
     return Done();
 }
 
+Outcome SetPlace(Edit& edit, const KeywordCall& call) {
+    Opened(edit).options.place = call.Point(0);
+    return Done();
+}
+
 Outcome SetMatching(Edit& edit) {
     Opened(edit).options.nameMatching = true;
     return Opened(edit).model == nullptr ? NoOpenModel() : ReadOpenedFile(edit);
@@ -178,6 +183,7 @@ constexpr Keyword rows[] = {
     {"IMPORT3D SET TEXTURES", SetOption<&ModelImportOptions::importTextures>},
     {"IMPORT3D SET INDICES", SetOption<&ModelImportOptions::importPreserveIndices>},
     {"IMPORT3D SET MATCHING", SetMatching},
+    {"IMPORT3D SET PLACE", SetPlace, 0, "X Y Z"},
     {"IMPORT3D SET CHOSEN", SetStyle<ImportStyle::Chosen>},
     {"IMPORT3D SET DROPPED", SetStyle<ImportStyle::Dropped>},
     {"IMPORT3D GET", GetNode},

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <limits>
 #include <map>
+#include <memory>
 
 #include "engine/image/picture_files.h"
+#include "platform/files/file_streams.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 
@@ -94,7 +96,8 @@ std::vector<std::string> FindModelPictures(ModelScene& scene, std::string_view f
             found[name] = FindModelPicture(folder, name);
         }
         texture.foundPath = found[name];
-        if (texture.foundPath.empty() && std::count(shown.begin(), shown.end(), texture.id) > 0 &&
+        if (texture.foundPath.empty() && !texture.isGuessed &&
+            std::count(shown.begin(), shown.end(), texture.id) > 0 &&
             std::count(missing.begin(), missing.end(), name) == 0) {
             missing.push_back(name);
         }
@@ -115,10 +118,26 @@ bool LoadModelPicture(const ModelTexture& texture, ImageBuffer& picture) {
 
 std::optional<std::string> SaveModelFiles(std::string_view folder,
                                           std::span<const ModelFile> files) {
+    // Pictures may be many, and are replaced one by one. The model and its data only go together.
+    std::vector<std::pair<std::string, std::unique_ptr<FileWriter>>> waiting;
     for (const ModelFile& file : files) {
         const std::string path = ResolvePathInside(folder, file.name);
-        if (path.empty() || !MakeFolder(FolderOfPath(path)) || !SaveWholeFile(path, file.bytes)) {
+        if (path.empty() || !MakeFolder(FolderOfPath(path))) {
             return JoinPath(folder, file.name);
+        }
+        auto writer = std::make_unique<FileWriter>(path);
+        writer->Write(file.bytes.data(), file.bytes.size());
+        const bool isPicture = IsPictureExtension(file.name);
+        if (isPicture ? !writer->Commit() : !writer->Sync()) {
+            return JoinPath(folder, file.name);
+        }
+        if (!isPicture) {
+            waiting.emplace_back(file.name, std::move(writer));
+        }
+    }
+    for (const auto& [name, writer] : waiting) {
+        if (!writer->Commit()) {
+            return JoinPath(folder, name);
         }
     }
     return std::nullopt;

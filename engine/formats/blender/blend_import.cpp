@@ -9,7 +9,8 @@
 #include "engine/formats/blender/blend_materials.h"
 #include "engine/formats/blender/blend_meshes.h"
 #include "engine/formats/blender/blend_skeletons.h"
-#include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/far_places.h"
+#include "engine/formats/model/model_skin.h"
 #include "engine/io/deflate_decoder.h"
 #include "engine/mesh/mesh_merger.h"
 
@@ -65,6 +66,7 @@ struct Part {
     BlendRecord armature;
     int sourceVertexCount = 0;
     PolygonObject built;
+    Vec3 place; // of the object, if it is very far away
 };
 
 struct Importing {
@@ -122,15 +124,16 @@ bool AddPart(Importing& importing, const BlendRecord& object, const BlendRecord&
     if (!built) {
         return false;
     }
-    TransformModelObject(built->object,
-                         BlendPlaceAtRest(object, importing.rests) * FileToSystem(FileAxes::ZUp));
+    Mat4 matrix = BlendPlaceAtRest(object, importing.rests) * FileToSystem(FileAxes::ZUp);
+    const Vec3 place = TakeFarPlace(built->object, matrix);
+    TransformModelObject(built->object, matrix);
     const bool isFinite = std::ranges::all_of(built->object.vertices, [](const ObjectVertex& v) {
         return std::isfinite(v.x + v.y + v.z);
     });
     if (!built->object.faces.empty()) {
         importing.parts.push_back(
             {object, FindBlendWeights(meshRecord) ? FindBlendArmature(object) : BlendRecord(),
-             static_cast<int>(mesh.positions.size()), std::move(*built)});
+             static_cast<int>(mesh.positions.size()), std::move(*built), place});
     }
     return isFinite;
 }
@@ -186,6 +189,7 @@ struct Figure {
     Skeleton skeleton;
     MeshMerger merger;
     int partCount = 0, sourceVertexCount = 0;
+    Vec3 place; // of the first part
 };
 
 std::map<int, Figure> JoinFigures(Importing& importing) {
@@ -197,9 +201,11 @@ std::map<int, Figure> JoinFigures(Importing& importing) {
         const auto [found, isNew] = figures.try_emplace(part.armature.Block());
         Figure& figure = found->second;
         if (isNew) {
-            figure.joints =
-                ReadBlendJoints(part.armature, BlendPlaceAtRest(part.armature, importing.rests) *
-                                                   FileToSystem(FileAxes::ZUp));
+            figure.place = part.place;
+            Mat4 matrix =
+                BlendPlaceAtRest(part.armature, importing.rests) * FileToSystem(FileAxes::ZUp);
+            Mat4TranslateVec(matrix, -figure.place);
+            figure.joints = ReadBlendJoints(part.armature, matrix);
             if (figure.joints.size() > maximumJoints) {
                 AddRemark(importing.result, "The armature \"" + BlendName(part.armature) +
                                                 "\" has more than 256 bones and was left out.");
@@ -208,6 +214,9 @@ std::map<int, Figure> JoinFigures(Importing& importing) {
             figure.skeleton = BuildModelSkeleton(figure.joints);
         }
         if (!figure.joints.empty()) {
+            TransformModelObject(
+                part.built.object,
+                ComposeMatrix(std::exchange(part.place, figure.place) - figure.place));
             BindBlendVertices(part.object, figure.joints, figure.skeleton.root, part.built);
             MeshMergerAddObject(figure.merger, part.built.object);
             figure.partCount++;
@@ -221,7 +230,8 @@ void AddFigure(ModelScene& scene, Figure& figure) {
     const std::unique_ptr<Object3D> object = MeshMergerToObject(figure.merger);
     const std::string name = "TREE" + Counts(figure.sourceVertexCount, *object);
     ModelNode& node = ModelSceneAddObject(scene, name, std::move(*object));
-    node.skeleton = std::make_unique<Skeleton>(std::move(figure.skeleton));
+    GiveModelSkeleton(node, std::move(figure.skeleton));
+    MoveModelObject(*node.object, figure.place);
     node.boundByFile = true;
 }
 
@@ -238,8 +248,9 @@ void AddNodes(Importing& importing) {
         }
         const std::string name = "OBJ" + std::to_string(scene.nodes.size()) +
                                  Counts(part.sourceVertexCount, part.built.object);
-        ModelSceneAddObject(scene, name, std::move(part.built.object)).isAlternative =
-            figure.partCount > 1 || (hasObjects && !part.object);
+        ModelNode& node = ModelSceneAddObject(scene, name, std::move(part.built.object));
+        MoveModelObject(*node.object, part.place);
+        node.isAlternative = figure.partCount > 1 || (hasObjects && !part.object);
     }
     for (auto& [armature, figure] : figures) {
         if (figure.partCount > 1) {

@@ -2,7 +2,7 @@
 
 #include "engine/formats/collada/collada_document.h"
 #include "engine/formats/collada/collada_files.h"
-#include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/far_places.h"
 #include "engine/formats/model/model_skin.h"
 #include "engine/formats/model/model_text.h"
 #include "engine/formats/model/polygon_mesh.h"
@@ -16,7 +16,7 @@ constexpr size_t maximumPlacedNodes = 1'000'000;
 struct PlacedNode {
     pugi::xml_node element;
     int parent = -1;
-    Mat4 world; // to the system's axes
+    FarMatrix world; // to the system's axes
 };
 
 struct SceneBuild {
@@ -27,6 +27,7 @@ struct SceneBuild {
 
     // All skinned meshes as one.
     Object3D tree;
+    std::optional<Vec3> treePlace; // of the first; all stand around it
     std::vector<int> jointNodes;
 };
 
@@ -100,7 +101,7 @@ Mat4 LocalMatrix(pugi::xml_node node, ModelResult& result) {
 
 // False: nodes contain themselves, or each other too often.
 [[nodiscard]] bool PlaceNodes(SceneBuild& build, pugi::xml_node scene, const Mat4& toSystem) {
-    std::vector<PlacedNode> waiting = {{scene, -1, toSystem}};
+    std::vector<PlacedNode> waiting = {{scene, -1, {toSystem, {}}}};
     while (!waiting.empty() && build.nodes.size() + waiting.size() < maximumPlacedNodes) {
         const int index = static_cast<int>(build.nodes.size());
         PlacedNode& node = build.nodes.emplace_back(waiting.back());
@@ -151,10 +152,14 @@ std::optional<Object3D> InstanceOf(SceneBuild& build, const ColladaMesh* mesh,
 }
 
 void AddGeometry(SceneBuild& build, pugi::xml_node geometry, pugi::xml_node instance,
-                 const Mat4& world) {
-    if (auto object = InstanceOf(build, ReadColladaMesh(build.document, geometry, Mirrors(world)),
-                                 instance, world)) {
-        ModelSceneAddObject(build.document.result.scene, NameOf(geometry), std::move(*object));
+                 const FarMatrix& world) {
+    const auto& [matrix, place] = world;
+    if (auto object = InstanceOf(build, ReadColladaMesh(build.document, geometry, Mirrors(matrix)),
+                                 instance, matrix)) {
+        MoveModelObject(
+            *ModelSceneAddObject(build.document.result.scene, NameOf(geometry), std::move(*object))
+                 .object,
+            place);
     }
 }
 
@@ -218,7 +223,8 @@ std::vector<SkinJoint> ReadJoints(SceneBuild& build, pugi::xml_node skin, pugi::
     for (std::string_view name; !(name = TakeWord(names)).empty();) {
         const int node = FindJointNode(build, instance, name);
         joints.push_back({BoneOfNode(build, node),
-                          shape * MatrixOf(inverses) * build.nodes[std::max(node, 0)].world});
+                          shape * MatrixOf(inverses) *
+                              MatrixFrom(build.nodes[std::max(node, 0)].world, *build.treePlace)});
         inverses = inverses.subspan(std::min<size_t>(16, inverses.size()));
     }
     return joints;
@@ -246,8 +252,11 @@ std::vector<std::vector<BoneWeight>> ReadWeights(ColladaDocument& document, pugi
     return all;
 }
 
-void AddSkin(SceneBuild& build, pugi::xml_node skin, pugi::xml_node instance, const Mat4& world) {
+void AddSkin(SceneBuild& build, pugi::xml_node skin, pugi::xml_node instance,
+             const FarMatrix& farWorld) {
     ColladaDocument& document = build.document;
+    build.treePlace = build.treePlace.value_or(farWorld.place);
+    const Mat4 world = MatrixFrom(farWorld, *build.treePlace);
     const Mat4 shape = MatrixOf(FloatsOf(skin.child("bind_shape_matrix")));
     const ColladaMesh* mesh = ReadColladaMesh(
         document, GeometryOf(document, skin.attribute("source").value()), Mirrors(shape * world));
@@ -316,12 +325,13 @@ void AddTree(SceneBuild& build) {
             above = build.nodes[above].parent;
         }
         joints.push_back({std::string(NameOf(node.element)), above < 0 ? -1 : bones[above],
-                          TranslationOf(node.world)});
+                          TranslationOf(MatrixFrom(node.world, *build.treePlace))});
     }
     ComputeMissingNormals(build.tree);
     ModelNode& node =
         ModelSceneAddObject(build.document.result.scene, "TREE", std::move(build.tree));
-    node.skeleton = std::make_unique<Skeleton>(BuildModelSkeleton(joints));
+    GiveModelSkeleton(node, BuildModelSkeleton(joints));
+    MoveModelObject(*node.object, *build.treePlace);
     node.boundByFile = true;
 }
 
@@ -389,7 +399,7 @@ ModelResult ReadColladaFile(const ModelSource& source) {
     if (document.result.scene.nodes.empty()) {
         for (const pugi::xml_node geometry :
              root.child("library_geometries").children("geometry")) {
-            AddGeometry(build, geometry, {}, toSystem);
+            AddGeometry(build, geometry, {}, {toSystem, {}});
         }
     }
     return document.result.Refused() ? RefuseModel(document.result.reason)

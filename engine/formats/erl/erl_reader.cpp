@@ -1,9 +1,10 @@
 #include <cmath>
 #include <numbers>
 
+#include "engine/animation/keyframe_track.h"
 #include "engine/formats/erl/erl_files.h"
 #include "engine/formats/model/byte_reader.h"
-#include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/far_places.h"
 #include "engine/geometry/iso_surface.h"
 #include "engine/mesh/mapping.h"
 #include "engine/mesh/normals.h"
@@ -212,14 +213,12 @@ ModelResult ReadErlFile(const ModelSource& source, int erlDivision) {
                             .object;
     Vec3 centroid;
     CenterObjectOnCentroid(object, centroid);
-    object.x = centroid.x;
-    object.y = centroid.y;
-    object.z = centroid.z;
+    MoveModelObject(object, centroid);
     ComputeVertexNormals(object);
     MapSpherical(object);
     if (mark != markOfVersion10 && mark != markOfVersion11) {
         ModelSceneAddTexture(result.scene, 0, "colours.png").picture =
-            PaintColourMap(volume, ComposeMatrix(min - centroid, {}, voxelSize));
+            PaintColourMap(volume, ComposeMatrix(min - PlaceOf(object).position, {}, voxelSize));
     }
     return result;
 }

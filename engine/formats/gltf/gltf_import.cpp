@@ -13,7 +13,8 @@ constexpr size_t jointsWithoutWarning = 128;
 struct GltfReading {
     ModelResult result;
     GltfDocument document;
-    std::vector<Mat4> worlds;
+    std::vector<FarMatrix> farWorlds;
+    GltfWorlds worlds;                  // for the object at work
     std::vector<int> textureOfMaterial; // the last is for primitives without one; -1: not made yet
     std::vector<int> textureOfImage;
     ModelBudget budget;
@@ -184,17 +185,17 @@ void AddPrimitive(GltfReading& reading, Object3D& object, const GltfPrimitive& p
 
 Placing PlacingOf(const GltfReading& reading, int node, const GltfRig* rig) {
     if (rig == nullptr) {
-        return {reading.worlds[node]};
+        return {reading.worlds.matrices[node]};
     }
     if (reading.document.nodes[node].skin >= 0 && !rig->meshToRest.empty()) {
         return {rig->meshToRest[0], 0, rig};
     }
     const int bone = rig->boneOfNode[node];
     if (bone < 0) {
-        return {reading.worlds[node], static_cast<int>(rig->joints.size())};
+        return {reading.worlds.matrices[node], static_cast<int>(rig->joints.size())};
     }
-    return {reading.worlds[node] * InverseOrIdentity(reading.worlds[rig->joints[bone]]) *
-                rig->jointToRest[bone],
+    const std::vector<Mat4>& worlds = reading.worlds.matrices;
+    return {worlds[node] * InverseOrIdentity(worlds[rig->joints[bone]]) * rig->jointToRest[bone],
             bone};
 }
 
@@ -250,12 +251,13 @@ void AddRigged(GltfReading& reading, const std::vector<int>& nodes, const GltfRi
     const std::string name =
         std::string(kind) + "(" + reading.document.title + "_" + std::to_string(number) + ")";
     ModelNode& node = ModelSceneAddObject(reading.result.scene, name, std::move(object));
-    node.skeleton = std::make_unique<Skeleton>(std::move(*skeleton));
+    GiveModelSkeleton(node, std::move(*skeleton));
+    MoveModelObject(*node.object, rig.place);
     node.boundByFile = true;
 }
 
 // Its origin is the middle of its first primitive.
-void AddFixed(GltfReading& reading, const std::vector<int>& nodes) {
+void AddFixed(GltfReading& reading, const std::vector<int>& nodes, int number) {
     int firstVertices = 0;
     Object3D object = GltfBuildObject(reading, nodes, nullptr, firstVertices);
     if (object.faces.empty()) {
@@ -267,17 +269,16 @@ void AddFixed(GltfReading& reading, const std::vector<int>& nodes) {
         y += vertex.y;
         z += vertex.z;
     }
-    const Vec3 middle = Vec3{static_cast<float>(x), static_cast<float>(y), static_cast<float>(z)} *
-                        (1 / static_cast<float>(firstVertices));
+    Vec3 middle = Vec3{static_cast<float>(x), static_cast<float>(y), static_cast<float>(z)} *
+                  (1 / static_cast<float>(firstVertices));
+    const Vec3 place = middle + reading.worlds.place;
+    middle = place - reading.worlds.place; // floats may be coarse there
     for (ObjectVertex& vertex : object.vertices) {
         SetPosition(vertex, Position(vertex) - middle);
     }
     ModelScene& scene = reading.result.scene;
-    const int id = std::max(gltfFixedNodeId, static_cast<int>(scene.nodes.size()));
-    Object3D& added = *ModelSceneAddObject(scene, id, "FIXED", std::move(object)).object;
-    added.x = middle.x;
-    added.y = middle.y;
-    added.z = middle.z;
+    const int id = std::max(gltfFixedNodeId + number, static_cast<int>(scene.nodes.size()));
+    MoveModelObject(*ModelSceneAddObject(scene, id, "FIXED", std::move(object)).object, place);
 }
 
 // Takes the nodes that fit out of the list.
@@ -287,6 +288,30 @@ std::vector<int> TakeNodes(std::vector<int>& nodes, Fits fits) {
     const std::vector<int> taken(nodes.begin(), end);
     nodes.erase(nodes.begin(), end);
     return taken;
+}
+
+void SetPlace(GltfReading& reading, const Vec3& place) {
+    if (place == reading.worlds.place && !reading.worlds.matrices.empty()) {
+        return;
+    }
+    reading.worlds = {place};
+    for (const FarMatrix& world : reading.farWorlds) {
+        reading.worlds.matrices.push_back(MatrixFrom(world, place));
+    }
+}
+
+// One object for all, unless it is so large that floats can't hold it.
+void AddAllFixed(GltfReading& reading, std::vector<int> nodes) {
+    constexpr float largest = 500'000;
+    for (int number = 0; !nodes.empty(); number++) {
+        const Vec3 place = reading.farWorlds[nodes.front()].place;
+        const auto isNear = [&](int node) {
+            const Vec3 way = reading.farWorlds[node].place - place;
+            return std::max({std::abs(way.x), std::abs(way.y), std::abs(way.z)}) < largest;
+        };
+        SetPlace(reading, place);
+        AddFixed(reading, TakeNodes(nodes, isNear), number);
+    }
 }
 
 void AddObjects(GltfReading& reading) {
@@ -306,6 +331,7 @@ void AddObjects(GltfReading& reading) {
         if (jointCount > jointsWithoutWarning) {
             AddRemark(reading.result, "Skins of this file contains skin with more than 128 nodes.");
         }
+        SetPlace(reading, reading.farWorlds[document.skins[skin].joints[0]].place);
         const GltfRig rig = GltfRigOfSkin(document, document.skins[skin], reading.worlds);
         const auto belongs = [&](int node) {
             return wearsSkin(node) || (document.nodes[node].skin < 0 && rig.boneOfNode[node] >= 0);
@@ -314,10 +340,11 @@ void AddObjects(GltfReading& reading) {
     }
     const std::vector<bool> moved = GltfMovedNodes(document);
     if (std::any_of(nodes.begin(), nodes.end(), [&](int node) { return moved[node]; })) {
+        SetPlace(reading, reading.farWorlds[nodes[0]].place);
         AddRigged(reading, nodes, GltfRigOfNodes(document, reading.worlds), "SCENE",
                   document.skins.size());
     } else {
-        AddFixed(reading, nodes);
+        AddAllFixed(reading, std::move(nodes));
     }
 }
 
@@ -327,7 +354,7 @@ ModelResult ImportGltfScene(const ModelSource& source) {
     GltfReading reading;
     reading.document = ReadGltfDocument(source, reading.result);
     if (!reading.result.Refused()) {
-        reading.worlds = GltfWorldMatrices(reading.document);
+        reading.farWorlds = GltfWorldMatrices(reading.document);
         reading.textureOfMaterial.assign(reading.document.materials.size() + 1, -1);
         reading.textureOfImage.assign(reading.document.images.size(), -1);
         AddObjects(reading);

@@ -12,13 +12,14 @@ constexpr int keysOfLongestAnimation = 64, mostKeysOfAnimation = 256;
 constexpr size_t mostNodesAsBones = 128; // of more, only those that are animated become bones
 constexpr float farFromChildren = 0.4f;  // of the object's radius
 
-std::vector<Mat4> ToWorld(const GltfDocument& document, std::vector<Mat4> matrices) {
-    const Mat4 toSystem = FileToSystem(FileAxes::YUp);
+std::vector<FarMatrix> ToWorld(const GltfDocument& document, const std::vector<Mat4>& locals) {
+    const FarMatrix toSystem = {FileToSystem(FileAxes::YUp), {}};
+    std::vector<FarMatrix> worlds(locals.size());
     for (const int i : document.nodeOrder) {
         const int parent = document.nodes[i].parent;
-        matrices[i] = matrices[i] * (parent < 0 ? toSystem : matrices[parent]);
+        worlds[i] = locals[i] * (parent < 0 ? toSystem : worlds[parent]);
     }
-    return matrices;
+    return worlds;
 }
 
 std::vector<Mat4> LocalMatrices(const GltfDocument& document) {
@@ -41,8 +42,8 @@ std::vector<bool> AnimatedNodes(const GltfDocument& document) {
 
 // ---- Rigs
 
-GltfRig RigOfJoints(const GltfDocument& document, std::vector<int> joints) {
-    GltfRig rig = {std::move(joints), std::vector<int>(document.nodes.size(), -1)};
+GltfRig RigOfJoints(const GltfDocument& document, const Vec3& place, std::vector<int> joints) {
+    GltfRig rig = {place, std::move(joints), std::vector<int>(document.nodes.size(), -1)};
     rig.joints.resize(std::min<size_t>(rig.joints.size(), maximumGltfJoints));
     for (size_t bone = 0; bone < rig.joints.size(); bone++) {
         rig.boneOfNode[rig.joints[bone]] = static_cast<int>(bone);
@@ -109,8 +110,8 @@ Quat Sample(const GltfChannel& channel, float time) {
     return mixed;
 }
 
-std::vector<Mat4> PosedWorlds(const GltfDocument& document,
-                              const std::vector<GltfChannel>& animation, float time) {
+std::vector<FarMatrix> PosedWorlds(const GltfDocument& document,
+                                   const std::vector<GltfChannel>& animation, float time) {
     std::vector<Mat4> locals = LocalMatrices(document);
     std::vector<MatrixParts> poses;
     for (const GltfNode& node : document.nodes) {
@@ -128,7 +129,7 @@ std::vector<Mat4> PosedWorlds(const GltfDocument& document,
         }
         locals[channel.node] = ComposeMatrix(pose.translation, pose.rotation, pose.scale);
     }
-    return ToWorld(document, std::move(locals));
+    return ToWorld(document, locals);
 }
 
 // With more than two animations, each has keys by its length. They all fit into a skeleton, with
@@ -198,7 +199,7 @@ void MoveIdleBones(Skeleton& skeleton, const Object3D& object) {
 
 } // namespace
 
-std::vector<Mat4> GltfWorldMatrices(const GltfDocument& document) {
+std::vector<FarMatrix> GltfWorldMatrices(const GltfDocument& document) {
     return ToWorld(document, LocalMatrices(document));
 }
 
@@ -211,8 +212,8 @@ std::vector<bool> GltfMovedNodes(const GltfDocument& document) {
 }
 
 GltfRig GltfRigOfSkin(const GltfDocument& document, const GltfSkin& skin,
-                      const std::vector<Mat4>& worlds) {
-    GltfRig rig = RigOfJoints(document, skin.joints);
+                      const GltfWorlds& worlds) {
+    GltfRig rig = RigOfJoints(document, worlds.place, skin.joints);
     const int count = static_cast<int>(rig.joints.size());
     std::vector<Mat4> binds;
     int root = 0;
@@ -222,7 +223,7 @@ GltfRig GltfRigOfSkin(const GltfDocument& document, const GltfSkin& skin,
             inverse[i] = skin.inverseBindMatrices.Float(bone, i);
         }
         binds.push_back(InverseOrIdentity(inverse));
-        rig.meshToRest.push_back(inverse * worlds[rig.joints[bone]]);
+        rig.meshToRest.push_back(inverse * worlds.matrices[rig.joints[bone]]);
         root = ParentBone(document, rig, root) < 0 ? root : bone;
     }
     // Only from the shape in which the skin was bound do all poses come out as in the file.
@@ -236,7 +237,7 @@ GltfRig GltfRigOfSkin(const GltfDocument& document, const GltfSkin& skin,
     return rig;
 }
 
-GltfRig GltfRigOfNodes(const GltfDocument& document, const std::vector<Mat4>& worlds) {
+GltfRig GltfRigOfNodes(const GltfDocument& document, const GltfWorlds& worlds) {
     const std::vector<bool> animated = AnimatedNodes(document);
     std::vector<int> joints;
     for (int i = 0; i < std::ssize(document.nodes); i++) {
@@ -245,9 +246,9 @@ GltfRig GltfRigOfNodes(const GltfDocument& document, const std::vector<Mat4>& wo
             joints.push_back(i);
         }
     }
-    GltfRig rig = RigOfJoints(document, std::move(joints));
+    GltfRig rig = RigOfJoints(document, worlds.place, std::move(joints));
     for (const int node : rig.joints) {
-        rig.jointToRest.push_back(worlds[node]);
+        rig.jointToRest.push_back(worlds.matrices[node]);
     }
     return rig;
 }
@@ -276,11 +277,11 @@ std::optional<Skeleton> GltfBuildSkeleton(const GltfDocument& document, const Gl
     MoveIdleBones(skeleton, object);
 
     const auto pose = [&](const ModelTake& take, float time, std::vector<Mat4>& matrices) {
-        const std::vector<Mat4> worlds =
+        const std::vector<FarMatrix> worlds =
             PosedWorlds(document, document.animations[take.animation].channels, time);
         matrices.clear();
         for (size_t bone = 0; bone < rig.joints.size(); bone++) {
-            matrices.push_back(restToJoint[bone] * worlds[rig.joints[bone]]);
+            matrices.push_back(restToJoint[bone] * MatrixFrom(worlds[rig.joints[bone]], rig.place));
         }
     };
     if (!StoreTakes(skeleton, TakesOf(document), pose, budget, result)) {

@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <unordered_map>
 
-#include "engine/formats/model/model_axes.h"
+#include "engine/animation/keyframe_track.h"
+#include "engine/formats/model/far_places.h"
 #include "engine/formats/model/model_text.h"
 #include "engine/mesh/transforms.h"
 #include "platform/basics/convert.h"
@@ -19,9 +20,10 @@ auto* LastWithId(Entries& entries, int id) {
     return found == entries.rend() ? nullptr : &*found;
 }
 
-ModelNode& GiveObject(ModelNode& node, std::string_view name, Object3D object, const Mat4& matrix) {
+ModelNode& GiveObject(ModelNode& node, std::string_view name, Object3D object, Mat4 matrix) {
+    const Vec3 place = TakeFarPlace(object, matrix);
     TransformModelObject(object, matrix);
-    object.x = object.y = object.z = object.rx = object.ry = object.rz = 0;
+    PutObject(object, {place, {}});
     node.name = object.name = ModelName(name);
     node.object = std::make_unique<Object3D>(std::move(object));
     node.flags = modelNodeMesh;

@@ -49,6 +49,7 @@ struct ModelTexture {
     // Of a project's texture: opacity and glow, and the slot of its height map.
     TextureSettings settings;
     SceneTextureSlot relief;
+    bool isGuessed = false; // no file names the picture, so nobody misses it
     bool hasAlpha = false;
     bool used = false; // by a node that is being imported
     int firstMode = 1, secondMode = 1;
@@ -117,7 +118,8 @@ ModelMaterial& ModelSceneNewMaterial(ModelScene& scene);
 ModelTexture& ModelSceneNewTexture(ModelScene& scene);
 
 // Gives the node of this id the object, with the matrix baked into it (TransformModelObject) and
-// its position and rotation at 0. Nodes and objects are named in UTF-8.
+// its position and rotation at 0; one that is very far away stands at a FarPlaceOf its vertices.
+// Nodes and objects are named in UTF-8.
 ModelNode& ModelSceneAddObject(ModelScene& scene, int id, std::string_view name, Object3D object,
                                const Mat4& matrix = {});
 // The same as a new node, whose id is its place in the list.

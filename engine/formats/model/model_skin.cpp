@@ -5,6 +5,7 @@
 
 #include "engine/animation/bone_pose.h"
 #include "engine/animation/bone_tree.h"
+#include "engine/animation/keyframe_track.h"
 #include "engine/formats/model/model_axes.h"
 #include "engine/formats/model/model_files.h"
 #include "engine/formats/model/model_text.h"
@@ -54,6 +55,13 @@ Skeleton BuildModelSkeleton(std::span<const ModelJoint> joints) {
         skeleton.bones[id].parent = parent;
     }
     return skeleton;
+}
+
+void GiveModelSkeleton(ModelNode& node, Skeleton skeleton) {
+    for (Bone& bone : skeleton.bones) {
+        bone.pivot -= PlaceOf(*node.object).position;
+    }
+    node.skeleton = std::make_unique<Skeleton>(std::move(skeleton));
 }
 
 void StoreSkinMatrices(Skeleton& skeleton, int key, std::span<const Mat4> matrices) {

@@ -9,6 +9,7 @@
 #include "engine/animation/skeleton.h"
 #include "engine/mesh/vertex_helpers.h"
 
+struct ModelNode;
 struct ModelResult;
 struct Object3D;
 struct ObjectVertex;
@@ -23,6 +24,9 @@ struct ModelJoint {
 // is added above these. Children beyond the number that a bone can have go to one of their
 // siblings.
 Skeleton BuildModelSkeleton(std::span<const ModelJoint> joints);
+
+// The pivots stand in the model, as the object's vertices did before the node got it.
+void GiveModelSkeleton(ModelNode& node, Skeleton skeleton);
 
 // Stores the pose in which each bone takes a point of the object at rest by its matrix. Bones
 // without a matrix stay at rest, whatever their parents do. Shear, which no pose has, is lost.

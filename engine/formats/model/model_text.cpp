@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 
 #include "engine/formats/model/byte_reader.h"
 #include "engine/formats/model/model_files.h"
@@ -150,12 +151,27 @@ TextWriter& TextWriter::operator<<(float value) {
     return WriteNumber(*this, value + 0.0f, std::chars_format::fixed);
 }
 
+TextWriter& TextWriter::operator<<(double value) {
+    constexpr double mostForFloats = 10000;
+    constexpr int decimals = 6;
+    if (std::abs(value) < mostForFloats) {
+        return *this << static_cast<float>(value);
+    }
+    std::string digits = FormatFixed(value, decimals);
+    digits.erase(digits.find_last_not_of('0') + 1);
+    return *this << std::string_view(digits).substr(0, digits.size() - digits.ends_with('.'));
+}
+
 TextWriter& TextWriter::operator<<(const Vec2& value) {
     return *this << value.x << ' ' << value.y;
 }
 
 TextWriter& TextWriter::operator<<(const Vec3& value) {
     return *this << value.x << ' ' << value.y << ' ' << value.z;
+}
+
+TextWriter& TextWriter::operator<<(const std::array<double, 3>& value) {
+    return *this << value[0] << ' ' << value[1] << ' ' << value[2];
 }
 
 std::string NameAsWord(std::string_view name) {

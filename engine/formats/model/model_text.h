@@ -3,6 +3,7 @@
 // Reading and writing the formats that are text. The Take functions take something off the front of
 // a text; what they return points into it.
 
+#include <array>
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -50,8 +51,11 @@ public:
     TextWriter& operator<<(int value);
     TextWriter& operator<<(size_t value);
     TextWriter& operator<<(float value);
+    // The same where floats are fine enough; far from the origin with up to six decimals.
+    TextWriter& operator<<(double value);
     TextWriter& operator<<(const Vec2& value); // with blanks between the numbers
     TextWriter& operator<<(const Vec3& value);
+    TextWriter& operator<<(const std::array<double, 3>& value);
 
     std::vector<uint8_t> bytes;
 };

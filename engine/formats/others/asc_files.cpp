@@ -2,20 +2,23 @@
 
 #include <algorithm>
 
-#include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/far_places.h"
 #include "engine/formats/model/model_text.h"
 #include "engine/formats/model/polygon_mesh.h"
 #include "engine/formats/others/point_clouds.h"
 #include "platform/basics/text_numbers.h"
+#include "platform/basics/text_scan.h"
 
 namespace {
 
 constexpr std::string_view namedObject = "Named object";
+constexpr std::string_view gridMark = "NCOLS"; // begins the grids of surveys
 constexpr size_t labelWidth = 4;
 
 struct AscObject {
     std::string name;
     int vertexCount = 0, faceCount = 0; // as announced
+    ScanOrigin origin = {.far = farForMeshes};
     PolygonMesh mesh;
 };
 
@@ -25,14 +28,15 @@ std::string_view Behind(std::string_view line, std::string_view label) {
     return at == std::string_view::npos ? std::string_view() : line.substr(at + label.size());
 }
 
-bool ReadVertex(std::string_view line, PolygonMesh& mesh) {
+bool ReadVertex(std::string_view line, AscObject& object) {
     std::string_view x = Behind(line, "X:"), y = Behind(line, "Y:"), z = Behind(line, "Z:");
-    const std::optional<float> position[] = {TakeFloat(x), TakeFloat(y), TakeFloat(z)};
+    const std::optional<double> position[] = {TakeDouble(x), TakeDouble(y), TakeDouble(z)};
     if (!position[0] || !position[1] || !position[2]) {
         return false;
     }
-    mesh.positions.push_back({*position[0], *position[1], *position[2]});
-    mesh.maps.push_back(
+    object.mesh.positions.push_back(
+        RelativeToOrigin(object.origin, {*position[0], *position[1], *position[2]}));
+    object.mesh.maps.push_back(
         FlipMap({ParseFloat(Behind(line, "U:")), ParseFloat(Behind(line, "V:"), 1)}));
     return true;
 }
@@ -58,7 +62,7 @@ ModelResult ReadMeshes(std::string_view text) {
             object.vertexCount = ParseInt(Behind(line, "Vertices:"));
             object.faceCount = ParseInt(Behind(line, "Faces:"));
         } else if (line.starts_with("Vertex") && !line.starts_with("Vertex list")) {
-            if (!ReadVertex(line, object.mesh)) {
+            if (!ReadVertex(line, object)) {
                 return RefuseModel("A vertex lacks its three numbers.");
             }
         } else if (line.starts_with("Face") && !line.starts_with("Face list")) {
@@ -77,7 +81,8 @@ ModelResult ReadMeshes(std::string_view text) {
         }
         if (!built->object.vertices.empty()) {
             ModelSceneAddObject(result.scene, object.name, std::move(built->object),
-                                FileToSystem(FileAxes::ZUp));
+                                FileToSystem(FileAxes::ZUp))
+                .position = PlaceOfScan(object.origin, FileAxes::ZUp);
         }
     }
     return result;
@@ -115,14 +120,19 @@ std::string Label(int number) {
 ModelResult ReadAscFile(const ModelSource& source) {
     std::string storage;
     const std::string_view text = ModelText(source.bytes, storage);
+    if (UpperCaseText(TrimBlanks(text).substr(0, gridMark.size())) == gridMark) {
+        return RefuseModel(
+            "This is a grid of heights. Save it as a list of points, with x, y and z on "
+            "each line, or as a grey picture, of which \"LandScape\" makes land.");
+    }
     return text.find(namedObject) == std::string_view::npos ? ReadCloud(text) : ReadMeshes(text);
 }
 
 std::vector<uint8_t> WriteAscFile(const ModelScene& scene) {
     TextWriter text;
     for (const ModelNode* node : NodesWithObjects(scene)) {
-        const Object3D object = TransformedModelObject(
-            ShownMesh(scene, *node), ModelNodePlacement(*node) * SystemToFile(FileAxes::ZUp));
+        const FileMesh mesh = MeshForFile(scene, *node, FileAxes::ZUp);
+        const Object3D& object = mesh.object;
         std::string name = CleanModelTextLine(node->name);
         std::replace(name.begin(), name.end(), '"', '\'');
         text << namedObject << ": \"" << name << "\"\n"
@@ -130,9 +140,10 @@ std::vector<uint8_t> WriteAscFile(const ModelScene& scene) {
              << "\nVertex list\n";
         for (int i = 0; i < VertexCount(object); i++) {
             const ObjectVertex& vertex = object.vertices[i];
+            const auto [x, y, z] = mesh.PointOf(vertex);
             const Vec2 map = FlipMap({vertex.u, vertex.v});
-            text << "Vertex " << Label(i) << ":\t X:" << vertex.x << "\t Y:" << vertex.y
-                 << "\t Z:" << vertex.z << "\t U:" << map.x << "\t V:" << map.y << "\t\n";
+            text << "Vertex " << Label(i) << ":\t X:" << x << "\t Y:" << y << "\t Z:" << z
+                 << "\t U:" << map.x << "\t V:" << map.y << "\t\n";
         }
         text << "Face list\n";
         for (int i = 0; i < FaceCount(object); i++) {

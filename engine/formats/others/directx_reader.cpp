@@ -214,7 +214,7 @@ void AddMeshes(XModel& model, const XAnimations& animations) {
     LimitBones(object, *skeleton, model.result);
     ModelNode& node = ModelSceneAddObject(model.result.scene, NameOfNext(model, *firstOfFigure),
                                           std::move(object));
-    node.skeleton = std::make_unique<Skeleton>(std::move(*skeleton));
+    GiveModelSkeleton(node, std::move(*skeleton));
     node.boundByFile = true;
 }
 

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/far_places.h"
 #include "engine/formats/model/model_text.h"
 #include "engine/formats/others/directx_files.h"
 
@@ -87,12 +87,10 @@ std::vector<uint8_t> WriteXTextFile(const ModelScene& scene) {
     text << "xof 0303txt 0032\n\nFrame SCENE_ROOT {\n\n";
     WriteMatrix(text, "\t", Mat4());
     for (const ModelNode* node : NodesWithObjects(scene)) {
-        const Mat4 placement = ModelNodePlacement(*node) * SystemToFile(FileAxes::YUpLeftHanded);
-        Mat4 turn;
-        Mat4RotationPart(placement, turn);
+        const auto [object, place] = MeshForFile(scene, *node, FileAxes::YUpLeftHanded);
         text << "\n\tFrame " << FrameName(node->name) << " {\n\n";
-        WriteMatrix(text, "\t\t", ComposeMatrix(TranslationOf(placement)));
-        WriteMesh(text, TransformedModelObject(ShownMesh(scene, *node), turn));
+        WriteMatrix(text, "\t\t", ComposeMatrix(place));
+        WriteMesh(text, object);
         text << "\t}\n";
     }
     text << "}\n";

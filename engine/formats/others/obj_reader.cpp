@@ -24,8 +24,8 @@ struct ObjObject {
 
 struct ObjFile {
     ScanOrigin origin;
-    std::vector<Vec3> positions; // relative to it
-    std::vector<Vec3> colours;   // of the first positions
+    std::vector<ExactPoint> positions;
+    std::vector<Vec3> colours; // of the first positions
     std::vector<Vec2> maps;
     std::vector<Vec3> normals;
     std::vector<ObjObject> objects;
@@ -47,10 +47,11 @@ int IndexOf(int number, size_t count) {
 }
 
 bool ReadVertex(ObjFile& file, std::string_view line) {
-    const std::optional<Vec3> position = TakeRelativePoint(file.origin, line);
+    const std::optional<ExactPoint> position = TakeExactPoint(line);
     if (!position) {
         return false;
     }
+    RelativeToOrigin(file.origin, *position); // the first one decides
     if (const std::optional<Vec3> colour = line.empty() ? std::nullopt : TakeVec3(line)) {
         file.colours.resize(file.positions.size(), {1, 1, 1});
         const bool inBytes = std::max({colour->x, colour->y, colour->z}) > 1;
@@ -267,8 +268,10 @@ Vec4 ColourOf(const ObjFile& file, size_t position) {
             return false;
         }
         mesh.positions.clear();
+        ScanOrigin origin = OriginOfObject(file.origin, file.positions[used->front()]);
         for (const int position : *used) {
-            mesh.positions.push_back(Transformed(file.positions[position], toSystem));
+            mesh.positions.push_back(
+                Transformed(RelativeToOrigin(origin, file.positions[position]), toSystem));
         }
         for (PolygonCorner& corner : mesh.corners) {
             if (corner.map >= static_cast<int>(mesh.maps.size())) {
@@ -288,7 +291,7 @@ Vec4 ColourOf(const ObjFile& file, size_t position) {
         }
         ModelSceneAddObject(result.scene, ObjectName(object.name, result.scene.nodes.size()),
                             std::move(built.object))
-            .position = PlaceOfScan(file.origin, FileAxes::YUp);
+            .position = PlaceOfScan(origin, FileAxes::YUp);
     }
     return true;
 }
@@ -314,7 +317,8 @@ ModelResult ReadObjFile(const ModelSource& source, bool usePositionComment) {
     } else if (!file.positions.empty()) {
         Object3D cloud;
         for (size_t i = 0; i < file.positions.size(); i++) {
-            AddCloudPoint(cloud, file.positions[i], ColourOf(file, i));
+            AddCloudPoint(cloud, RelativeToOrigin(file.origin, file.positions[i]),
+                          ColourOf(file, i));
         }
         ModelSceneAddObject(result.scene, ObjectName(file.name, 0), std::move(cloud), toSystem)
             .position = PlaceOfScan(file.origin, FileAxes::YUp);

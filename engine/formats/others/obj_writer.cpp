@@ -1,6 +1,6 @@
 #include <map>
 
-#include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/far_places.h"
 #include "engine/formats/model/model_text.h"
 #include "engine/formats/others/obj_files.h"
 #include "engine/image/png.h"
@@ -32,10 +32,9 @@ void WriteLibrary(const ModelScene& scene, const std::map<int, int>& materials,
         }
         const ImageBuffer& picture = texture->picture;
         const std::string name = std::string(fileName) + "_tex_" + std::to_string(number) + ".png";
-        text << "map_Kd " << name << '\n';
-        files.push_back({name, picture.hasAlpha && !picture.grey
-                                   ? EncodePngRgba(picture, pngFilter)
-                                   : EncodePngRgb(picture, pngFilter)});
+        const bool hasAlpha = picture.hasAlpha && !picture.grey;
+        text << "map_Kd " << name << '\n' << (hasAlpha ? "map_d " + name + "\n" : "");
+        files.push_back({name, (hasAlpha ? EncodePngRgba : EncodePngRgb)(picture, pngFilter)});
     }
     files.push_back({WithExtension(fileName, "mtl"), std::move(text.bytes)});
 }
@@ -54,12 +53,16 @@ std::vector<ModelFile> WriteObjFile(const ModelScene& scene, std::string_view fi
     }
     int first = 1;
     std::optional<int> lastTexture;
+    std::map<std::string, int> takenNames; // many programs join objects with equal names
     for (const ModelNode* node : NodesWithObjects(scene)) {
-        const Object3D object = TransformedModelObject(
-            ShownMesh(scene, *node), ModelNodePlacement(*node) * SystemToFile(FileAxes::YUp));
-        text << "g " << NameAsWord(node->name) << '\n';
+        const FileMesh mesh = MeshForFile(scene, *node, FileAxes::YUp);
+        const Object3D& object = mesh.object;
+        const std::string name = NameAsWord(node->object->name);
+        text << "g " << NameAsWord(node->name) << "\no "
+             << MakeUniqueModelName(name.empty() ? NameAsWord(node->name) : name, takenNames)
+             << '\n';
         for (const ObjectVertex& vertex : object.vertices) {
-            text << "v " << Position(vertex) << '\n';
+            text << "v " << mesh.PointOf(vertex) << '\n';
         }
         text << '\n';
         for (const ObjectVertex& vertex : object.vertices) {

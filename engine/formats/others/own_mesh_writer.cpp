@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "engine/formats/model/byte_writer.h"
-#include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/far_places.h"
 #include "engine/formats/others/own_mesh_files.h"
 #include "platform/basics/convert.h"
 
@@ -86,12 +86,9 @@ MemoryWriteStream WriteChunks(const ModelScene& scene, int flags) {
     MemoryWriteStream chunks, keys;
     const bool withMeshes = (flags & meshFileWithoutMeshes) == 0;
     for (const ModelNode* node : NodesWithObjects(scene)) {
-        const Mat4 placement = ModelNodePlacement(*node) * SystemToFile(FileAxes::YUp);
-        Mat4 turn;
-        const Object3D object =
-            TransformedModelObject(ShownMesh(scene, *node), Mat4RotationPart(placement, turn));
+        const auto [object, place] = MeshForFile(scene, *node, FileAxes::YUp);
         if (withMeshes) {
-            WriteMesh(chunks, *node, object, TranslationOf(placement));
+            WriteMesh(chunks, *node, object, place);
         }
         if ((flags & meshFileWithoutKeys) == 0 && !object.keys.empty() &&
             !object.vertices.empty()) {

@@ -12,5 +12,5 @@ ModelResult ReadPlyFile(const ModelSource& source);
 
 enum class PlyForm { Mesh, PointCloud };
 
-// Binary, in the object's own space. An object without faces is always a point cloud.
+// Binary, with the object where it stands. One without faces is always a point cloud.
 std::vector<uint8_t> WritePlyFile(const Object3D& object, PlyForm form);

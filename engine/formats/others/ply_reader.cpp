@@ -376,11 +376,13 @@ ModelResult ReadPlyFile(const ModelSource& source) {
         return result;
     }
 
-    if (header->pictures.empty() && !model.textureCorners.empty()) {
+    const bool guessesPicture = header->pictures.empty() && !model.textureCorners.empty();
+    if (guessesPicture) {
         header->pictures = {source.fileName.substr(0, source.fileName.rfind('.')) + "_0.jpg"};
     }
     for (size_t i = 0; i < header->pictures.size(); i++) {
-        ModelSceneAddTexture(result.scene, static_cast<int>(i), header->pictures[i]);
+        ModelSceneAddTexture(result.scene, static_cast<int>(i), header->pictures[i]).isGuessed =
+            guessesPicture;
     }
     ChooseMaps(model);
     std::optional<PolygonObject> built = BuildPolygonObject(model.mesh);

@@ -60,24 +60,30 @@ Object3D TrianglesOfPoints(const std::vector<CloudPoint>& points) {
 
 } // namespace
 
-Vec3 RelativeToOrigin(ScanOrigin& origin, const std::array<double, 3>& point) {
-    constexpr double far = 10000;
+Vec3 RelativeToOrigin(ScanOrigin& origin, const ExactPoint& point) {
     const auto [x, y, z] = point;
     if (!origin.place) {
-        const auto near = [](double value) {
-            return std::abs(value) > far && std::isfinite(value)
-                       ? static_cast<float>(std::round(value))
-                       : 0.0f;
-        };
-        origin.place = Vec3{near(x), near(y), near(z)};
+        origin.place = FarPlaceOf(point, origin.far);
     }
     return {static_cast<float>(x - origin.place->x), static_cast<float>(y - origin.place->y),
             static_cast<float>(z - origin.place->z)};
 }
 
-std::optional<Vec3> TakeRelativePoint(ScanOrigin& origin, std::string_view& line) {
+std::optional<ExactPoint> TakeExactPoint(std::string_view& line) {
     const std::optional<double> x = TakeDouble(line), y = TakeDouble(line), z = TakeDouble(line);
-    return x && y && z ? std::optional(RelativeToOrigin(origin, {*x, *y, *z})) : std::nullopt;
+    return x && y && z ? std::optional(ExactPoint{*x, *y, *z}) : std::nullopt;
+}
+
+std::optional<Vec3> TakeRelativePoint(ScanOrigin& origin, std::string_view& line) {
+    const std::optional<ExactPoint> point = TakeExactPoint(line);
+    return point ? std::optional(RelativeToOrigin(origin, *point)) : std::nullopt;
+}
+
+ScanOrigin OriginOfObject(const ScanOrigin& ofFile, const ExactPoint& firstPoint) {
+    ScanOrigin nearby = ofFile;
+    const Vec3 way = RelativeToOrigin(nearby, firstPoint);
+    const bool isFar = std::max({std::abs(way.x), std::abs(way.y), std::abs(way.z)}) > farForMeshes;
+    return isFar ? ScanOrigin{FarPlaceOf(firstPoint, farForMeshes)} : nearby;
 }
 
 Vec3 PlaceOfScan(const ScanOrigin& origin, FileAxes axes) {

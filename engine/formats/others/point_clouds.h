@@ -11,17 +11,22 @@
 #include <span>
 #include <string_view>
 
-#include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/far_places.h"
 #include "engine/formats/model/model_files.h"
 
 // Scans of land count from a point far away, where floats are metres apart. Their points are kept
 // relative to a nearer one, in whole numbers of the file's unit, at which the object then stands.
 struct ScanOrigin {
     std::optional<Vec3> place; // the first point decides
+    double far = 10'000;       // on an axis; those of meshes, which keep their pivot, are farther
 };
-Vec3 RelativeToOrigin(ScanOrigin& origin, const std::array<double, 3>& point);
+constexpr double farForMeshes = 100'000;
+Vec3 RelativeToOrigin(ScanOrigin& origin, const ExactPoint& point);
 // Takes the point's three numbers off the front of the line.
+std::optional<ExactPoint> TakeExactPoint(std::string_view& line);
 std::optional<Vec3> TakeRelativePoint(ScanOrigin& origin, std::string_view& line);
+// The file's, unless the object that begins with this point lies very far from it.
+ScanOrigin OriginOfObject(const ScanOrigin& ofFile, const ExactPoint& firstPoint);
 // Where the object of the points stands.
 Vec3 PlaceOfScan(const ScanOrigin& origin, FileAxes axes);
 

@@ -1,9 +1,10 @@
 #include "engine/formats/others/stl_files.h"
 
 #include "engine/formats/model/byte_reader.h"
-#include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/far_places.h"
 #include "engine/formats/model/model_text.h"
 #include "engine/formats/model/polygon_mesh.h"
+#include "engine/formats/others/point_clouds.h"
 #include "engine/mesh/vertex_places.h"
 #include "platform/basics/text_scan.h"
 
@@ -21,11 +22,13 @@ void CloseFacet(PolygonMesh& mesh) {
     mesh.polygons.push_back({end - first});
 }
 
-void AddSolid(ModelScene& scene, std::string_view name, const PolygonMesh& mesh) {
+void AddSolid(ModelScene& scene, std::string_view name, const PolygonMesh& mesh,
+              const ScanOrigin& origin = {}) {
     if (!mesh.corners.empty()) {
         ModelSceneAddObject(scene, name.empty() ? "Object STL" : name,
                             std::move(BuildPolygonObject(mesh)->object),
-                            FileToSystem(FileAxes::ZUp));
+                            FileToSystem(FileAxes::ZUp))
+            .position = PlaceOfScan(origin, FileAxes::ZUp);
     }
 }
 
@@ -49,13 +52,14 @@ ModelResult ReadBinary(ByteReader reader, uint32_t count) {
 ModelResult ReadText(std::string_view text) {
     ModelResult result;
     PolygonMesh mesh;
+    ScanOrigin origin = {.far = farForMeshes}; // of all: solids may be the parts of one thing
     std::string name;
     while (!text.empty()) {
         const std::string keyword = UpperCaseText(TakeWord(text));
         if (keyword == "SOLID") {
             name = CleanModelTextLine(TakeLine(text));
         } else if (keyword == "VERTEX") {
-            const std::optional<Vec3> position = TakeVec3(text);
+            const std::optional<Vec3> position = TakeRelativePoint(origin, text);
             if (!position) {
                 return RefuseModel("A vertex lacks its three numbers.");
             }
@@ -64,14 +68,14 @@ ModelResult ReadText(std::string_view text) {
             CloseFacet(mesh);
         } else if (keyword == "ENDSOLID") {
             TakeLine(text);
-            AddSolid(result.scene, name, std::exchange(mesh, {}));
+            AddSolid(result.scene, name, std::exchange(mesh, {}), origin);
         }
     }
     if (mesh.corners.size() != mesh.positions.size()) {
         return RefuseModel(fileCutShort);
     }
     if (!mesh.corners.empty()) {
-        AddSolid(result.scene, name, mesh);
+        AddSolid(result.scene, name, mesh, origin);
         AddRemark(result, "The last solid has no end: the file may be cut short.");
     }
     return result;
@@ -92,24 +96,23 @@ ModelResult ReadStlFile(const ModelSource& source) {
 }
 
 std::vector<uint8_t> WriteStlFile(const Object3D& object) {
-    const Mat4 toFile = SystemToFile(FileAxes::ZUp);
+    const FileMesh mesh = MeshForFile(object, FileAxes::ZUp);
     const std::string name = CleanModelTextLine(object.name);
     // Nothing but equal numbers tells a printer which triangles hang together.
     const std::vector<int> places = FindVertexPlaces(object);
     TextWriter text;
     text << "solid " << name << '\n';
-    for (const ObjectFace& face : object.faces) {
+    for (const ObjectFace& face : mesh.object.faces) {
         if (places[face.n0] == places[face.n1] || places[face.n1] == places[face.n2] ||
             places[face.n2] == places[face.n0]) {
             continue;
         }
-        const auto [a, b, c] = FaceCorners(object, face);
+        const auto [a, b, c] = FaceCorners(mesh.object, face);
         Vec3 normal = Cross(c - a, b - a);
         Vec3Normalize(normal);
-        text << "\tfacet normal " << Transformed(normal, toFile) << "\n\t\touter loop\n";
+        text << "\tfacet normal " << normal << "\n\t\touter loop\n";
         for (const int corner : FileCorners(face)) {
-            text << "\t\t\tvertex "
-                 << Transformed(Position(object.vertices[places[corner]]), toFile) << '\n';
+            text << "\t\t\tvertex " << mesh.PointOf(mesh.object.vertices[places[corner]]) << '\n';
         }
         text << "\t\tendloop\n\tendfacet\n";
     }

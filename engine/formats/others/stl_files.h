@@ -7,5 +7,5 @@
 // Text or binary; one object for each solid. The triangles share no vertices, so edges stay sharp.
 ModelResult ReadStlFile(const ModelSource& source);
 
-// Text, in the object's own space.
+// Text, with the object where it stands.
 std::vector<uint8_t> WriteStlFile(const Object3D& object);

@@ -4,6 +4,7 @@
 #include "engine/formats/model/model_axes.h"
 #include "engine/formats/model/polygon_mesh.h"
 #include "engine/formats/others/studio_files.h"
+#include "platform/basics/text_numbers.h"
 
 namespace {
 
@@ -259,7 +260,8 @@ std::optional<PolygonObject> BuildMesh(const StudioFile& file, StudioMesh& studi
     return BuildPolygonObject(mesh);
 }
 
-void FitSize(ModelScene& scene) {
+void FitSize(ModelResult& result) {
+    ModelScene& scene = result.scene;
     float radius = 0;
     for (const ModelNode& node : scene.nodes) {
         for (const ObjectVertex& vertex : node.object->vertices) {
@@ -267,10 +269,13 @@ void FitSize(ModelScene& scene) {
         }
     }
     if (radius > 0 && (radius < smallestSceneRadius || radius > largestSceneRadius)) {
-        const Vec3 scale = Vec3{1, 1, 1} * (largestSceneRadius / radius);
+        const float factor = largestSceneRadius / radius;
         for (ModelNode& node : scene.nodes) {
-            TransformModelObject(*node.object, ComposeMatrix({}, {}, scale));
+            TransformModelObject(*node.object, ComposeMatrix({}, {}, Vec3{1, 1, 1} * factor));
         }
+        AddRemark(result, "The model was scaled by " + FormatShortest(factor) +
+                              ": its farthest corner now lies " +
+                              FormatShortest(largestSceneRadius) + " from its origin.");
     }
 }
 
@@ -312,6 +317,6 @@ ModelResult Read3dsScene(const ModelSource& source) {
                 .object->name = "Object n°" + number;
         }
     }
-    FitSize(scene);
+    FitSize(file.result);
     return std::move(file.result);
 }

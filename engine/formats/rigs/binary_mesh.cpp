@@ -231,7 +231,7 @@ void AddSkeleton(const ModelSource& source, const std::string& name, ModelNode& 
                               " keys; what the animations hold beyond them was left out.");
     }
     RemarkOnTakes(read->skeleton.takes, result);
-    node.skeleton = std::make_unique<Skeleton>(std::move(read->skeleton));
+    GiveModelSkeleton(node, std::move(read->skeleton));
     for (ObjectVertex& vertex : node.object->vertices) {
         for (uint16_t& bone : vertex.bones) {
             bone = static_cast<uint16_t>(read->boneOfHandle[bone]);

@@ -286,7 +286,7 @@ void AddSkeleton(PcbReading& reading, ModelNode& node) {
         const size_t place = vertex.bones[0];
         BindVertex(vertex, {}, place < group.size() ? built->boneOfPlace[place] : 0);
     }
-    node.skeleton = std::make_unique<Skeleton>(std::move(built->skeleton));
+    GiveModelSkeleton(node, std::move(built->skeleton));
     node.boundByFile = true;
     for (const auto& [id, bone] : built->boneOfId) {
         reading.bonesOfId.emplace(id, std::pair(node.skeleton.get(), bone));

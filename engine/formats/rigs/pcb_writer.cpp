@@ -1,7 +1,7 @@
 #include <limits>
 
 #include "engine/formats/model/byte_writer.h"
-#include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/far_places.h"
 #include "engine/formats/rigs/pcb_files.h"
 #include "engine/io/packing.h"
 
@@ -21,13 +21,12 @@ void WriteCorner(MemoryWriteStream& data, const Object3D& object, int vertex) {
 }
 
 void WriteTopology(MemoryWriteStream& data, const ModelNode& node, const Object3D& object, int id) {
-    const Mat4 toFile = ModelNodePlacement(node) * SystemToFile(FileAxes::ZUp);
     WriteString(data, node.object->name);
     WriteId(data, id);
     WriteU8(data, 0); // not skinned
     WriteInts(data, {VertexCount(object), FaceCount(object), 0, 0});
     for (const ObjectVertex& vertex : object.vertices) {
-        WriteVec3(data, Transformed(Position(vertex), toFile));
+        WriteVec3(data, Position(vertex));
         WriteInts(data, {0, 0}); // no weights, no bones
     }
     for (const ObjectFace& face : object.faces) {
@@ -39,14 +38,14 @@ void WriteTopology(MemoryWriteStream& data, const ModelNode& node, const Object3
     }
 }
 
-// At the origin, without a parent or properties.
-void WritePlacedMesh(MemoryWriteStream& data, const ModelNode& node, int id) {
+// Without a parent or properties.
+void WritePlacedMesh(MemoryWriteStream& data, const ModelNode& node, const Vec3& place, int id) {
     WriteString(data, node.object->name);
     for (const int each : {id, 0, 0}) {
         WriteId(data, each);
     }
     WriteInt16(data, 0);
-    for (const Vec3& vector : {Vec3(), Vec3(), Vec3{1, 1, 1}}) {
+    for (const Vec3& vector : {place, Vec3(), Vec3{1, 1, 1}}) {
         WriteVec3(data, vector);
     }
     for (const float number : Mat4().m) {
@@ -66,12 +65,15 @@ std::vector<uint8_t> ExportPcbFile(const ModelScene& scene) {
     WriteBytes(data, BytesOfText("MAINCHUNK"));
     WriteInts(data, {0, 0, 0, 0, 0, 0, count, 0, 0, 0, 0, 0, 0, 0, 0, count});
     WriteBytes(data, BytesOfText("TOPOCHUNK"));
+    std::vector<Vec3> places;
     for (int id = 0; id < count; id++) {
-        WriteTopology(data, *nodes[id], ShownMesh(scene, *nodes[id]), id);
+        const auto [object, place] = MeshForFile(scene, *nodes[id], FileAxes::ZUp);
+        WriteTopology(data, *nodes[id], object, id);
+        places.push_back(place);
     }
     WriteBytes(data, BytesOfText("MESHCHUNK"));
     for (int id = 0; id < count; id++) {
-        WritePlacedMesh(data, *nodes[id], id);
+        WritePlacedMesh(data, *nodes[id], places[id], id);
     }
     if (data.bytes.size() > std::numeric_limits<int32_t>::max()) {
         return {};

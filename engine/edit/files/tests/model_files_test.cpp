@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <set>
+
+#include "engine/animation/keyframe_track.h"
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/files/animation_files.h"
 #include "engine/edit/files/model_export.h"
@@ -15,6 +18,7 @@
 #include "engine/scene/object_tables.h"
 #include "engine/scene/projects/project_writer.h"
 #include "engine/scene/scene_textures.h"
+#include "engine/shapes/primitives.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 #include "platform/files/program_folders.h"
@@ -39,6 +43,24 @@ float VolumeSeenFromAside(SceneRecord& scene) {
         }
     }
     return static_cast<float>(volume);
+}
+
+// Wherever they lie, and in any order.
+void ExpectSameCorners(const Object3D& a, const Object3D& b) {
+    const auto places = [](const Object3D& object) {
+        const Vec3 place = PlaceOf(object).position;
+        Mat4 turn;
+        Mat4RotationPart(StandingPlacement(object), turn);
+        std::set<std::array<int64_t, 3>> rounded;
+        for (const ObjectVertex& vertex : object.vertices) {
+            const Vec3 corner = Transformed(Position(vertex), turn);
+            rounded.insert({std::llround((double{place.x} + corner.x) * 500),
+                            std::llround((double{place.y} + corner.y) * 500),
+                            std::llround((double{place.z} + corner.z) * 500)});
+        }
+        return rounded;
+    };
+    EXPECT_EQ(places(a), places(b));
 }
 
 class ModelFiles : public EditTest {
@@ -96,6 +118,81 @@ TEST_F(ModelFiles, ScenesComeBackInPlaceAndRightSideOut) {
             EXPECT_EQ(FindSceneFaults(empty), "");
         }
     }
+}
+
+// Floats are half a unit apart at the place on the map.
+TEST_F(ModelFiles, MapCoordinatesPlacesAndGlassComeBack) {
+    using enum ExportType;
+    struct Case {
+        const char* name;
+        ObjectPlace place;
+        bool isGlass;
+        std::vector<ExportType> types;
+    };
+    const std::vector<ExportType> all = {OwnMesh, Asc, Pcb, DirectX,       Xml3d,          Stl, Obj,
+                                         Gltf,    Fbx, Ply, PlyPointCloud, ObjWithTextures};
+    for (const Case& c : {Case{"map", {{457812, -3.25f, 5428340}, {}}, false, all},
+                          Case{"placed", {{5, -6, 7}, {10, 30, 70}}, false, all},
+                          Case{"glass", {}, true, {Gltf, Fbx, ObjWithTextures}}}) {
+        SceneRecord written;
+        ImageBuffer grey;
+        ASSERT_TRUE(CreateImage(grey, 128, 128));
+        ASSERT_TRUE(TextureImageSet(written, 0, grey, {.opacity = c.isGlass ? 30 : 100}));
+        auto box = std::make_unique<Object3D>();
+        CreateBoxMesh(*box, 0.1f, 0.2f, 0.3f);
+        PutObject(*box, c.place);
+        box->status = exteriorStatus;
+        AddWorldObject(written, std::move(box));
+        MakeCurrent(written, {false, 0});
+        Edit from = {written, bench};
+        for (const ExportType type : c.types) {
+            const std::string path = Path("a." + std::string(ExportExtensionWord(type)));
+            ASSERT_TRUE(IsDone(RunToEnd(from, [&](Edit& e) {
+                return ExportModelFile(e, {type, path});
+            })));
+            for (const ImportStyle style : {ImportStyle::Chosen, ImportStyle::Dropped}) {
+                SCOPED_TRACE(std::string(c.name) + " " + path);
+                SceneRecord read;
+                Edit into = {read, bench};
+                ASSERT_TRUE(IsDone(
+                    Import(into, type == Gltf ? Path("a/scene.gltf") : path, {.style = style})));
+                ExpectSameCorners(*read.worldObjects.at(0), *written.worldObjects[0]);
+                EXPECT_EQ(type != PlyPointCloud && read.worldObjects[0]->faces.at(0).ref == 1,
+                          c.isGlass);
+            }
+        }
+    }
+}
+
+TEST_F(ModelFiles, ExportsTellWhatTheyLeaveOut) {
+    using enum ExportType;
+    scene.vegetals.emplace_back();
+    Mesh(Sample::room).x = 5'000'000;
+    SetVertexColour(Mesh(Sample::cloud).vertices[0], {1, 0, 0, 1});
+    for (const auto& [type, lost] :
+         {std::pair(Obj, "colours of points"), std::pair(Fbx, "colours of points"),
+          std::pair(Studio, "clouds of points, places finer than 0.5 on such a map"),
+          std::pair(OwnMesh, "plants of \"Something Green\"")}) {
+        EXPECT_THAT(Export(type, "a").tip, HasSubstr(lost)) << ExportExtensionWord(type);
+    }
+    SceneRecord points;
+    AddWorldObject(points, DuplicateObject3D(Mesh(Sample::cloud)));
+    MakeCurrent(points, {false, 0});
+    for (const ExportType type : {Stl, Erl, Studio, BinaryMesh, Gltf}) {
+        EXPECT_THAT(ExportRefusal(points, type), HasSubstr("faces."));
+    }
+    EXPECT_EQ(ExportRefusal(points, Ply), "");
+}
+
+TEST_F(ModelFiles, FiguresGetNoBonesOnTheirWay) {
+    MakeCurrent(scene, Sample::figure);
+    const int count = CountBones(*scene.worldSkeletons[Sample::figure.index]);
+    ASSERT_TRUE(IsDone(Export(ExportType::Fbx, "figure")));
+    ASSERT_TRUE(IsDone(Import(otherEdit, Path("figure.fbx"))));
+    const auto figure = std::ranges::find_if(
+        other.worldSkeletons, [](const auto& skeleton) { return skeleton != nullptr; });
+    ASSERT_NE(figure, other.worldSkeletons.end());
+    EXPECT_EQ(CountBones(**figure), count);
 }
 
 TEST_F(ModelFiles, FiguresKeepBonesAndPictures) {

@@ -4,6 +4,7 @@
 #include "engine/edit/files/model_placing.h"
 #include "engine/edit/lines/operation_lines.h"
 #include "engine/mesh/measures.h"
+#include "engine/scene/object_tables.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 #include "platform/files/program_folders.h"
@@ -70,5 +71,26 @@ TEST_F(ModelLines, ReplayImports) {
             FaceCorners(*second.worldObjects.back(), second.worldObjects.back()->faces.back()),
             FaceCorners(*first.worldObjects.back(), first.worldObjects.back()->faces.back()));
         EXPECT_TRUE(SceneSelection(second) == SceneSelection(first));
+    }
+}
+
+// Each is the current object once it is in, but the next one comes to the place of the first.
+TEST_F(ModelLines, SeveralFilesComeToOnePlace) {
+    SceneRecord first, second;
+    for (SceneRecord* target : {&first, &second}) {
+        AddWorldObject(*target, DuplicateObject3D(Mesh(Sample::block)));
+        MakeCurrent(*target, {false, 0});
+    }
+    Lines lines;
+    Edit imported = {first, bench, &lines}, replayed = {second, bench};
+    ASSERT_TRUE(IsDone(RunToEnd(imported, [&](Edit& e) {
+        return ImportWholeModels(e, {path, path}, {});
+    })));
+    EXPECT_THAT(RunOperationLines(replayed, lines), testing::IsEmpty());
+    for (const SceneRecord* target : {&first, &second}) {
+        ASSERT_EQ(WorldObjectCount(*target), 5);
+        for (const std::unique_ptr<Object3D>& object : target->worldObjects) {
+            EXPECT_EQ(PlaceOf(*object).position, PlaceOf(Mesh(Sample::block)).position);
+        }
     }
 }

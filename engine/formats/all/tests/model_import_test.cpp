@@ -86,6 +86,15 @@ TEST_F(ModelFolder, FailuresAreTold) {
     }
 }
 
+// "scene.bin" is a folder here, as good as a full disk.
+TEST_F(ModelFolder, ModelsAndTheirDataAreReplacedTogether) {
+    Save({TextFile("a/scene.gltf", "old"), TextFile("a/scene.bin/x", "")});
+    const std::vector<ModelFile> files = {TextFile("a/scene.gltf", "new"),
+                                          TextFile("a/scene.bin", "new")};
+    EXPECT_TRUE(SaveModelFiles(folder, files));
+    EXPECT_EQ(ReadTextFile(folder + "/a/scene.gltf"), "old");
+}
+
 // The data are a triangle, the time 0, and a translation that is no number.
 TEST(ModelImport, KeysThatAreNoNumbersComeToRest) {
     const float numbers[] = {0, 0, 0, 1, 0, 0, 0, 1, 0, NAN, 0, 0};

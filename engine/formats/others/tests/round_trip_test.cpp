@@ -64,6 +64,7 @@ TEST(RoundTrip, SingleObjects) {
     const ModelResult read = ReadPlyFile(SourceOf(ply, "scan.ply"));
     ExpectSameModel(read.scene, scene);
     EXPECT_EQ(read.scene.textures.at(0).path, "scan_0.jpg");
+    EXPECT_TRUE(read.scene.textures[0].isGuessed);
     ExpectSameModel(ReadStlFile(SourceOf(stl)).scene, scene, false);
     ReadEveryShortenedCopy(ply, ReadPlyFile);
     ReadEveryShortenedCopy(stl, ReadStlFile);
@@ -107,7 +108,8 @@ TEST(RoundTrip, PointCloudWithItsObjFile) {
 
 TEST(RoundTrip, ObjKeepsEveryTexture) {
     ModelScene scene = SceneOfTwo();
-    ModelSceneAddColour(scene, 7, {1, 0, 0});
+    scene.nodes[1].object->name = "first one"; // it stays an object of its own
+    ModelSceneAddColour(scene, 7, {1, 0, 0}).picture.hasAlpha = true;
     const std::vector<ModelFile> files = WriteObjFile(scene, "my scene.obj", true);
     ASSERT_EQ(files.size(), 3u);
     const ModelResult read = ReadObjFile(SourceOf(files[0].bytes, "other.obj", files));
@@ -117,6 +119,9 @@ TEST(RoundTrip, ObjKeepsEveryTexture) {
     EXPECT_EQ(ModelSceneFindTexture(read.scene, faces[0].nt), nullptr);
     EXPECT_EQ(ModelSceneFindTexture(read.scene, faces[3].nt)->path, "my scene.obj_tex_1.png");
     EXPECT_EQ(files[1].name, "my scene.obj_tex_1.png");
+    EXPECT_NE(TextOfBytes(files[2].bytes).find("map_d my scene.obj_tex_1.png"), std::string::npos);
+    EXPECT_NE(TextOfBytes(files[0].bytes).find("\no first_one\n"), std::string::npos);
+    EXPECT_NE(TextOfBytes(files[0].bytes).find("\no first_one0\n"), std::string::npos);
 }
 
 TEST(RoundTrip, DirectXKeepsTheNumbersOfTextures) {

@@ -164,6 +164,11 @@ TEST(Asc, PointList) {
     EXPECT_EQ(VertexColour(points.at(1)), (Vec4{1, 1, 1, 1}));
 }
 
+TEST(Asc, GridsOfHeightsAreRefused) {
+    const ModelResult grid = ReadAscFile(SourceOf(BytesOfText("ncols 2\nnrows 1\n5.5 6.5\n")));
+    EXPECT_TRUE(grid.reason.starts_with("This is a grid of heights")) << grid.reason;
+}
+
 // Floats are half a metre apart at such places.
 TEST(PointClouds, ScansOfLandKeepTheirShapeAndPlace) {
     const std::string ply =
