@@ -29,12 +29,33 @@ void ChangeCursor(SoundSlot& slot, Change change) {
     }
 }
 
-// Returns where the sound stands afterwards.
-SoundCursor MixSound(const SoundSlot& slot, SoundCursor cursor, std::span<float> frames) {
+std::array<float, 2> WantedGains(const SoundSlot& slot) {
     const float gain = GainOf(slot.volume) / fullSampleScale;
     const int pan = slot.pan;
-    const float left = gain * GainOf(std::min(0, -pan));
-    const float right = gain * GainOf(std::min(0, pan));
+    return {gain * GainOf(std::min(0, -pan)), gain * GainOf(std::min(0, pan))};
+}
+
+// Games set volume and pan a few times in a second: steps of them would crackle.
+void GlideGains(std::array<float, 2>& gains, const std::array<float, 2>& wanted) {
+    constexpr float share = 1 / (0.02f * SOUND_RATE); // most of the way in 20 ms
+    for (size_t side = 0; side < gains.size(); side++) {
+        gains[side] += (wanted[side] - gains[side]) * share;
+    }
+}
+
+bool AreSameGains(const std::array<float, 2>& a, const std::array<float, 2>& b) {
+    constexpr float unheard = 1e-4f / fullSampleScale;
+    return std::abs(a[0] - b[0]) < unheard && std::abs(a[1] - b[1]) < unheard;
+}
+
+// Returns where the sound stands afterwards.
+SoundCursor MixSound(SoundSlot& slot, SoundCursor cursor, std::span<float> frames) {
+    const std::array<float, 2> wanted = WantedGains(slot);
+    std::array<float, 2>& gains = slot.gains;
+    if (cursor.position == 0 || AreSameGains(gains, wanted)) {
+        gains = wanted;
+    }
+    const bool isGliding = gains != wanted;
     const size_t end = slot.samples.size() - (cursor.looping != 0 ? 0 : slot.seamLength);
     while (cursor.playing != 0 && frames.size() >= 2) {
         // A loop that is played once from now on can stand in its seam.
@@ -42,8 +63,11 @@ SoundCursor MixSound(const SoundSlot& slot, SoundCursor cursor, std::span<float>
             std::min(frames.size() / 2, end - std::min<size_t>(cursor.position, end));
         const int16_t* samples = &slot.samples[cursor.position];
         for (size_t i = 0; i < count; i++) {
-            frames[2 * i] += samples[i] * left;
-            frames[2 * i + 1] += samples[i] * right;
+            frames[2 * i] += samples[i] * gains[0];
+            frames[2 * i + 1] += samples[i] * gains[1];
+            if (isGliding) {
+                GlideGains(gains, wanted);
+            }
         }
         frames = frames.subspan(2 * count);
         cursor.position += static_cast<uint32_t>(count);

@@ -26,6 +26,8 @@ struct SoundSlot {
     std::atomic<SoundCursor> cursor;
     std::atomic<int> volume = 0; // hundredths of a decibel, from -10000 (silence) to 0
     std::atomic<int> pan = 0;    // by as much the other side is weakened; negative: to the left
+    // How loud the output's thread plays both sides at the moment: they glide to volume and pan.
+    std::array<float, 2> gains = {};
 };
 
 struct SoundSlots {

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "engine/sound/music_module.h"
+#include "engine/sound/samples.h"
 #include "engine/sound/tests/test_sounds.h"
 
 namespace {
@@ -85,6 +86,23 @@ TEST_F(MixerTest, VolumeAndPan) {
         EXPECT_NEAR(2 * frame[0], c.left, 1e-4);
         EXPECT_NEAR(2 * frame[1], c.right, 1e-4);
     }
+}
+
+// As when somebody turns the head.
+TEST_F(MixerTest, SoundsGlideToTheOtherSideWhileTheyPlay) {
+    SoundSlot& sound = AddSound(std::vector<int16_t>(100, 16384));
+    SetSoundPan(sound, 0.25f);
+    PlaySoundSlot(sound, true);
+    float last = PlayFrames(mixer, 50)[0];
+    EXPECT_NEAR(last, 0.5f, 1e-3);
+    SetSoundPan(sound, 0.75f);
+    const std::vector<float> frames = PlayFrames(mixer, SOUND_RATE / 5);
+    for (size_t i = 0; i < frames.size(); i += 2) {
+        ASSERT_LT(std::abs(frames[i] - last), 0.001f) << i;
+        last = frames[i];
+    }
+    EXPECT_NEAR(last, 0.0016f, 1e-3);
+    EXPECT_NEAR(frames.back(), 0.5f, 1e-3);
 }
 
 TEST_F(MixerTest, SlotsRunOutAndComeBack) {
