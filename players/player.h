@@ -75,6 +75,7 @@ private:
     [[nodiscard]] bool StartGame(std::string& error);
     [[nodiscard]] bool AnswerRequests();
     void TakeControllers(const HeadsetFrame& frame);
+    void RunGameStep();
     void FindHands(const Mat4& fromHeadset, const Mat4& fromScene);
     void TurnOrbit();
     void DrawOnEye(int number);
@@ -86,6 +87,12 @@ private:
     std::string nextProject; // that a script asks for; empty: none
     std::array<Mat4, 2> handPoses;
     double lastStep = 0;
+    // Of the last left eye, which the mouse is over: the scene's baseMatrix and the eyeFrustum.
+    struct SeenView {
+        Mat4 head;
+        std::array<float, 4> frustum;
+    };
+    std::optional<SeenView> lastSeen;
     int quietSteps = 4; // at the start, which is slow: they last one frame
     bool padClicks = false;
     std::optional<std::array<int, 2>> dragPlace; // of the pointer, while it turns the view

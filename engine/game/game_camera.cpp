@@ -53,16 +53,23 @@ Vec3 OffsetOf(const FreeOrbit& orbit) {
 void SettleCamera(Session& session, SceneRecord& scene, OrbitAngles& orbit) {
     const CameraRules& rules = RunShare<CameraRules>(session);
     RepairOrbit(orbit);
+    auto [eye, target, view] = GameCameraOf(scene);
     if (rules.cameraTrackMode != CameraTrackMode::Stored) {
-        scene.target = Transformed(SceneViewTarget(scene), PlacementOf(scene)) +
-                       SessionShare<CameraFocus>(session).cameraFocusOffset;
-        scene.camera = scene.target +
-                       (rules.freeOrbit ? OffsetOf(*rules.freeOrbit) : ComputeOrbitOffset(orbit));
-        ApplyCameraRules(session, rules, scene.camera, scene.target);
+        target = Transformed(SceneViewTarget(scene), PlacementOf(scene)) +
+                 SessionShare<CameraFocus>(session).cameraFocusOffset;
+        eye = target + (rules.freeOrbit ? OffsetOf(*rules.freeOrbit) : ComputeOrbitOffset(orbit));
+        ApplyCameraRules(session, rules, eye, target);
     }
-    Mat4 look;
-    Mat4LookAlong(look, scene.camera, scene.target - scene.camera, rules.cameraRoll);
-    Mat4Multiply(scene.viewMatrix, look, scene.baseMatrix);
+    ShowGameCamera(scene, LookFrom(eye, target, rules.cameraRoll));
+}
+
+// A run share of each scene that is seen with a head.
+struct CameraUnderHead {
+    std::optional<CameraView> camera;
+};
+
+bool HasHead(const SceneRecord& scene) {
+    return scene.baseMatrix != Mat4();
 }
 
 } // namespace
@@ -89,6 +96,70 @@ void StopFollowingScene(Session& session, int slot) {
     }
     if (rules.followSlot == slot) {
         rules.followIndex = rules.followSlot = -1;
+    }
+}
+
+CameraView LookFrom(const Vec3& eye, const Vec3& target, float rollDegrees) {
+    CameraView camera = {.eye = eye, .target = target};
+    Mat4LookAlong(camera.view, eye, target - eye, rollDegrees);
+    return camera;
+}
+
+CameraView GameCameraOf(SceneRecord& scene) {
+    const CameraView seen = {scene.camera, scene.target, scene.viewMatrix};
+    return HasHead(scene) ? SceneRunShare<CameraUnderHead>(scene).camera.value_or(seen) : seen;
+}
+
+void ShowGameCamera(SceneRecord& scene, const CameraView& camera) {
+    ShowCameraWithoutHead(scene, camera);
+    if (!HasHead(scene)) {
+        return;
+    }
+    Mat4Multiply(scene.viewMatrix, camera.view, scene.baseMatrix);
+    // Far from the origin, the inverse of the whole view wouldn't be exact.
+    Mat4 fromHead, turn, fromCamera;
+    Mat4Inverse(fromHead, scene.baseMatrix);
+    Mat4Inverse(fromCamera, Mat4RotationPart(camera.view, turn));
+    const Vec3 place = Transformed({0, 0, 0}, fromHead);
+    Vec3 ahead = Transformed({0, 0, 1}, fromHead) - place;
+    Vec3Normalize(ahead);
+    scene.camera = camera.eye + Transformed(place, fromCamera);
+    scene.target =
+        scene.camera + Transformed(ahead, fromCamera) * Vec3Length(camera.target - camera.eye);
+}
+
+void ShowCameraWithoutHead(SceneRecord& scene, const CameraView& camera) {
+    scene.camera = camera.eye;
+    scene.target = camera.target;
+    scene.viewMatrix = camera.view;
+    if (HasHead(scene)) {
+        SceneRunShare<CameraUnderHead>(scene).camera = camera;
+    }
+}
+
+void WearHead(Session& session, const Mat4& head) {
+    SceneRecord& main = *session.scenes->mainScene;
+    SceneRecord* current = session.scenes->currentScene;
+    for (SceneRecord* scene : {&main, current}) {
+        const CameraView camera = GameCameraOf(*scene);
+        scene->baseMatrix = head;
+        ShowGameCamera(*scene, camera);
+    }
+    // When they were last drawn, they took over the eye.
+    for (SceneRecord* inside : FollowingScenes(main)) {
+        if (inside != current) {
+            inside->camera = main.camera;
+            inside->target = main.target;
+            inside->viewMatrix = main.viewMatrix;
+        }
+    }
+}
+
+void WearHeadOnScreen(Session& session) {
+    const std::optional<Mat4>& head = SessionShare<HeadsetPictures>(session).headOfScreen;
+    const Mat4 wanted = head && IsTargetScreen(*session.host->device) ? *head : Mat4();
+    if (head && session.scenes->mainScene->baseMatrix != wanted) {
+        WearHead(session, wanted);
     }
 }
 

@@ -47,6 +47,40 @@ void ApplyCameraRules(Session& session, const CameraRules& rules, Vec3& eye, Vec
 // Before the secondary scene in this slot goes: the next one there has other objects.
 void StopFollowingScene(Session& session, int slot);
 
+// How a scene is seen.
+struct CameraView {
+    Vec3 eye, target;
+    Mat4 view;
+};
+
+CameraView LookFrom(const Vec3& eye, const Vec3& target, float rollDegrees);
+
+// Where the game has put the scene's camera. In a headset SceneView::camera is elsewhere: it is the
+// eye, which moves and turns with the player's head, and all that is drawn, picked and heard goes
+// by it.
+CameraView GameCameraOf(SceneRecord& scene);
+// Puts it there, and the eye where the head is that the scene's baseMatrix stands for.
+void ShowGameCamera(SceneRecord& scene, const CameraView& camera);
+// For pictures of other cameras, which don't turn with the head.
+void ShowCameraWithoutHead(SceneRecord& scene, const CameraView& camera);
+// From now on the game's scenes are seen with this head; the identity: without one.
+void WearHead(Session& session, const Mat4& head);
+
+// A session share, which players fill.
+struct HeadsetPictures {
+    // While LOOP runs. What it draws into targets is for both eyes, so these are seen without it.
+    std::optional<Mat4> headOfScreen;
+    // While an eye is drawn: the device's projectionDistance, and the game's own for pictures of
+    // other cameras.
+    struct Distances {
+        float ofEye = 0, ofGame = 0;
+    };
+    std::optional<Distances> distances;
+};
+
+// After a script has chosen another target, before the target gets its projection and view.
+void WearHeadOnScreen(Session& session);
+
 // Settles the scene's camera, target and view matrix: by the main scene's orbit around the scene's
 // current object, and by the rules.
 void UpdateSceneCamera(Session& session, SceneRecord& scene);

@@ -398,6 +398,9 @@ bool StepSceneAnimation(Session& session, SceneRecord& scene) {
     animated.cameraAnimationOption = game.options.cameraAnimation;
     animated.animationDisabled = SceneRunShare<AnimationSwitch>(scene).keyframeAnimationOff;
     animated.gameRunActive = true;
+    const CameraView camera = GameCameraOf(scene);
+    animated.camera.eye = camera.eye;
+    animated.camera.target = camera.target;
     const auto play =
         &scene == session.scenes->mainScene.get() ? PlayAnimationFrame : PlaySceneAnimationFrame;
     if (play(scene.keyframeTrack, animated, game.frameDT, game.frameStepFactor,

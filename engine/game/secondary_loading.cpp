@@ -4,6 +4,7 @@
 #include <array>
 
 #include "engine/game/edited_scene.h"
+#include "engine/game/game_camera.h"
 #include "engine/game/game_device.h"
 #include "engine/game/game_files.h"
 #include "engine/game/run_settings.h"
@@ -47,7 +48,7 @@ SecondaryScene& CreateSecondaryScene(Session& session, int slot) {
     constexpr int volumesWithEnds = 27; // of SetSceneOption
     SecondaryScene& secondary = InitSecondaryScene(session, slot);
     RenderDevice& device = *session.host->device;
-    const SceneRecord& main = *session.scenes->mainScene;
+    SceneRecord& main = *session.scenes->mainScene;
     {
         const SceneTablesScope former(device, secondary);
         UseSceneTables(session, main);
@@ -60,7 +61,8 @@ SecondaryScene& CreateSecondaryScene(Session& session, int slot) {
     InitEditorDefaults(scene, device);
     SetSceneOption(scene, volumesWithEnds);
     scene.shadowVolumeExtent = RunShare<NewSceneShadows>(session).shadowLengthSetting;
-    SetSceneCamera(scene, main.camera, main.target);
+    const CameraView camera = GameCameraOf(main);
+    SetSceneCamera(scene, camera.eye, camera.target);
     TakeEffectsOfMainScene(session, scene);
     scene.isSecondaryScene = true;
     scene.glowTextures = main.glowTextures;

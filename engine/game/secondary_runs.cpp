@@ -98,11 +98,9 @@ void LookThroughCameraOf(Session& session, SceneRecord& scene) {
     CameraRules& rules = RunShare<CameraRules>(session);
     rules.animated.reset();
     UpdateSceneCamera(session, scene);
-    rules.animated = CameraKey{.eye = scene.camera, .target = scene.target};
-    SceneRecord& main = *session.scenes->mainScene;
-    main.camera = scene.camera;
-    main.target = scene.target;
-    main.viewMatrix = scene.viewMatrix;
+    const CameraView camera = GameCameraOf(scene);
+    rules.animated = CameraKey{.eye = camera.eye, .target = camera.target};
+    ShowGameCamera(*session.scenes->mainScene, camera);
 }
 
 } // namespace

@@ -102,6 +102,19 @@ void UseTables(RenderDevice& device, const std::shared_ptr<TextureManager>& text
     }
 }
 
+// In a headset, a scene that draws itself is seen by the eye that sees the main one.
+void SeeWithHeadOfMainScene(Session& session, SceneRecord& scene) {
+    SceneRecord& main = *session.scenes->mainScene;
+    if (&scene == &main || !session.host->device->eyeFrustum) {
+        return;
+    }
+    const bool hasOwnCamera =
+        RunShare<CameraRules>(session).cameraTrackMode == CameraTrackMode::Stored;
+    const CameraView camera = GameCameraOf(hasOwnCamera ? scene : main);
+    scene.baseMatrix = main.baseMatrix;
+    ShowGameCamera(scene, camera);
+}
+
 void MakeCurrent(Session& session, SceneRecord& scene) {
     session.scenes->currentScene = &scene;
     NamedInt(session.script->names, "NBWO") = WorldObjectCount(scene);
@@ -274,6 +287,7 @@ SceneVisit::SceneVisit(Session& session, SecondaryScene& secondary)
       slot(secondary.slot),
       formerScene(KeepScene(session, session.scenes->currentScene)),
       formerTextureScene(KeepScene(session, session.scenes->textureScene)),
+      formerHead(scene->baseMatrix),
       tables(*session.host->device, secondary) {
     if (SecondaryScene* outer = RunningDuplicate(session, scene.get())) {
         StoreSecondarySceneView(*outer);
@@ -282,6 +296,7 @@ SceneVisit::SceneVisit(Session& session, SecondaryScene& secondary)
     MatchSharedObjects(*scene);
     ThreadShare<SecondarySceneStack>(session).slots.push_back(slot);
     MakeCurrent(session, *scene);
+    SeeWithHeadOfMainScene(session, *scene);
     if (const auto& chosen = SceneRunShare<ChosenTextures>(*scene).scene) {
         const std::shared_ptr<SceneRecord> textures = chosen->lock();
         session.scenes->textureScene =
@@ -297,6 +312,11 @@ SceneVisit::~SceneVisit() {
     }
     if (SecondaryScene* outer = RunningDuplicate(session, scene.get())) {
         ApplySecondarySceneView(*outer);
+    }
+    if (scene->baseMatrix != formerHead) {
+        const CameraView camera = GameCameraOf(*scene);
+        scene->baseMatrix = formerHead;
+        ShowGameCamera(*scene, camera);
     }
     MakeCurrent(session, *formerScene);
     session.scenes->textureScene = formerTextureScene.get();

@@ -96,6 +96,7 @@ private:
     Session& session;
     const int slot;
     const std::shared_ptr<SceneRecord> formerScene, formerTextureScene;
+    const Mat4 formerHead; // that the scene was seen with
     const SceneTablesScope tables;
 };
 

@@ -48,9 +48,19 @@ float FovOfHeight(const RenderDevice& device, int height) {
     return static_cast<float>(2 * std::atan(height / (2.0 * device.projectionDistance)));
 }
 
+// Targets, too, show what the eye sees, unless they got a projectionDistance of their own.
+bool SeesLikeEye(const RenderDevice& device) {
+    if (!device.eyeFrustum || IsScreenCurrent(device)) {
+        return device.eyeFrustum.has_value();
+    }
+    const auto [left, right, up, down] = *device.eyeFrustum;
+    const float distance = static_cast<float>(device.screenHeight) / (up + down);
+    return std::abs(device.projectionDistance - distance) < 0.01f;
+}
+
 // The usual view of the whole screen.
 void SetScreenPerspective(RenderDevice& device, int height, float aspect) {
-    if (device.eyeFrustum) {
+    if (SeesLikeEye(device)) {
         UseProjection(device,
                       ProjectionOfEye(*device.eyeFrustum, device.nearPlane, device.farPlane));
         // Eyes see farther down than up, and the view's y points down where the effects' points up.

@@ -205,8 +205,9 @@ int32_t InterpolateCamera(ScriptCall& call) {
     }
     AnimatedScene animated = AnimatedSceneOf(scene);
     InterpolateCameraKeys(animated, track, call.Int(0), call.Int(1), call.Float(2));
-    scene.camera = animated.camera.eye;
-    scene.target = animated.camera.target;
+    ShowGameCamera(scene, {.eye = animated.camera.eye,
+                           .target = animated.camera.target,
+                           .view = GameCameraOf(scene).view});
     RunShare<CameraRules>(call).animated = animated.camera;
     return 0;
 }

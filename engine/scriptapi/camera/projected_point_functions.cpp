@@ -16,7 +16,7 @@ int32_t GetDeviceMatrix(ScriptCall& call) {
 }
 
 int32_t LoadMatrices(ScriptCall& call) {
-    LoadDerivedMatrices(call);
+    LoadDerivedMatrices(*call.session);
     return 0;
 }
 
@@ -96,18 +96,20 @@ std::array<Vec3, 8> CornersOf(const Box& box) {
 }
 
 // Hidden if all corners lie outside one of the four sides of the view. A corner on a side counts as
-// outside.
+// outside. The eyes of a headset see farther outwards than inwards, so both sides are the outer
+// one.
 bool IsBoxSeen(const ScriptCall& call, const Box& box) {
     if (IsEyeInside(call, box)) {
         return true;
     }
     const RenderDevice& device = DeviceOf(call);
+    const Mat4& projection = device.projectionMatrix;
     std::array<int, 4> outside = {};
     for (const Vec3& corner : CornersOf(box)) {
         const Vec3 seen = Transformed(corner, device.viewMatrix);
-        const float x = seen.x * device.projectionMatrix[0];
-        const float y = seen.y * device.projectionMatrix[5];
-        const std::array distances = {seen.z + x, seen.z - x, seen.z + y, seen.z - y};
+        const float x = seen.x * projection[0], reach = seen.z * (1 + std::abs(projection[8]));
+        const float y = seen.y * projection[5] + seen.z * projection[9];
+        const std::array distances = {reach + x, reach - x, seen.z + y, seen.z - y};
         for (size_t side = 0; side < outside.size(); side++) {
             outside[side] += distances[side] <= 0;
         }
@@ -165,4 +167,5 @@ constexpr ScriptHandler handlers[] = {
 
 void BindCameraProjectedPointFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
+    AddGameHook(session, GameMoment::BeforeLoop, LoadDerivedMatrices);
 }

@@ -16,9 +16,7 @@ struct ProjectionSize {
     int projectionWidth = 0, projectionHeight = 0; // 0: none was set
 };
 
-void LoadDerivedMatrices(const ScriptCall& call);
-
-Mat4 LookMatrix(const Vec3& eye, const Vec3& target, float rollDegrees);
+void LoadDerivedMatrices(Session& session);
 
 // Settles the camera of the current scene by all rules, and gives the device its view.
 void ApplyCameraSettings(const ScriptCall& call);

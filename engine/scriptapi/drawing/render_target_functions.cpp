@@ -46,6 +46,7 @@ int32_t SetTarget(ScriptCall& call) {
     SetRenderState(device, renderTarget, target);
     SetRenderState(device, renderTargetSetup,
                    scale != squareTarget ? shapedTargets : squareTargets);
+    WearHeadOnScreen(*call.session);
     const TargetPlanes& planes = RunShare<TargetPlanes>(call);
     device.nearPlane = planes.frontPlane;
     device.farPlane = planes.backPlane;
@@ -72,6 +73,7 @@ int32_t SetTarget(ScriptCall& call) {
 int32_t ReturnToScreen(ScriptCall& call) {
     RunShare<ScriptRenderTarget>(call) = {};
     SetDeviceTargetForPass(*call.session->scenes->mainScene, screenTargetId);
+    WearHeadOnScreen(*call.session);
     ShowSceneView(call);
     return 0;
 }

@@ -1,5 +1,6 @@
 // Running secondary scenes, and which one is at work.
 
+#include "engine/game/game_camera.h"
 #include "engine/game/game_device.h"
 #include "engine/game/object_pack_jobs.h"
 #include "engine/game/secondary_runs.h"
@@ -25,9 +26,9 @@ void Close(ScriptCall& call, SecondaryScene& secondary) {
 }
 
 void TakeCamera(ScriptCall& call, SecondaryScene& secondary) {
-    const SceneRecord& main = *call.session->scenes->mainScene;
-    secondary.scene->camera = main.camera;
-    secondary.scene->target = main.target;
+    CameraView camera = GameCameraOf(*call.session->scenes->mainScene);
+    camera.view = GameCameraOf(*secondary.scene).view;
+    ShowGameCamera(*secondary.scene, camera);
 }
 
 void Push(ScriptCall&, SecondaryScene& secondary) {
