@@ -14,7 +14,6 @@
 namespace {
 
 constexpr int oldestVersion = 6000;
-constexpr float centimetresToUnits = 0.01f;
 constexpr const char* damagedReason = "The FBX file is damaged or cut short.";
 
 // No value: one is damaged. Meshes that no model shows stay empty.
@@ -159,6 +158,10 @@ ModelResult AssembleScene(const FbxImportState& state) {
     if (!AddMeshNodes(assembly, shown, result.scene) || !AddFbxFigures(assembly, shown, result)) {
         return RefuseModel(
             "A mesh of the FBX file names points that it lacks, or lies beyond all numbers.");
+    }
+    const Vec3 place = Transformed(state.place, state.axes * FileToSystem(FileAxes::YUp));
+    for (ModelNode& node : result.scene.nodes) {
+        MoveModelObject(*node.object, place);
     }
     if (result.scene.nodes.empty()) {
         return RefuseModel("The FBX file holds neither meshes with faces nor a skeleton.");

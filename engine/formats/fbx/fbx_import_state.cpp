@@ -103,6 +103,7 @@ std::string PictureName(const FbxNode& node) {
 struct PropertyRow {
     std::string_view name;
     Vec3 vector; // a single number is its x
+    ExactPoint exactVector = {};
     int64_t integer = 0;
     std::string_view text; // the last one before any number
 };
@@ -120,9 +121,10 @@ std::vector<PropertyRow> ReadProperties(const FbxNode& object) {
         while (first.kind == FbxValueKind::Text) {
             text = std::exchange(first, take()).text;
         }
-        const Vec3 vector = {static_cast<float>(first.number), static_cast<float>(take().number),
-                             static_cast<float>(take().number)};
-        rows.push_back({name, vector, first.integer, text});
+        const ExactPoint numbers = {first.number, take().number, take().number};
+        const Vec3 vector = {static_cast<float>(numbers[0]), static_cast<float>(numbers[1]),
+                             static_cast<float>(numbers[2])};
+        rows.push_back({name, vector, numbers, first.integer, text});
     }
     return rows;
 }
@@ -147,7 +149,9 @@ void ReadTransform(const FbxNode& model, FbxTransform& transform) {
                 transform.*field = row.vector;
             }
         }
-        if (row.name == "RotationOrder") {
+        if (row.name == "Lcl Translation") {
+            transform.exactTranslation = row.exactVector;
+        } else if (row.name == "RotationOrder") {
             transform.rotationOrder = TruncateToInt(row.vector.x);
         } else if (row.name == "RotationActive") {
             transform.rotationActive = row.integer != 0;
@@ -278,7 +282,12 @@ FbxObject ReadDeformer(Reading& reading, const FbxNode& node, std::string_view t
         const Mat4 transform = HasFbxChild(node, "Transform")
                                    ? ReadFbxMatrix(reading, FbxChild(node, "Transform"))
                                    : InverseOrIdentity(link);
-        return Append(Kind::Cluster, reading.state.clusters, {&node, -1, transform, link});
+        FbxCluster cluster = {&node, -1, transform, link};
+        if (const auto exact = ReadFbxArray<double>(FbxChild(node, "TransformLink"));
+            exact && exact->size() >= std::size(link.m)) {
+            std::copy_n(exact->begin() + 12, cluster.linkPlace.size(), cluster.linkPlace.begin());
+        }
+        return Append(Kind::Cluster, reading.state.clusters, std::move(cluster));
     }
     reading.state.leftOut.insert(type.starts_with("BlendShape") ? "blend shapes" : "vertex caches");
     return {};
@@ -543,6 +552,73 @@ void OrderSlots(FbxImportState& state) {
     }
 }
 
+// Of those at the top of the scene that show meshes or bones, or hold such.
+std::vector<int> FindShownRoots(const FbxImportState& state) {
+    std::vector<int> roots(state.slots.size());
+    std::set<int> shown;
+    for (const int slot : state.parentsFirst) {
+        const FbxModelSlot& model = state.slots[slot];
+        roots[slot] = model.parent < 0 ? slot : roots[model.parent];
+        if (model.meshIndex >= 0 || model.isLimb) {
+            shown.insert(roots[slot]);
+        }
+    }
+    return {shown.begin(), shown.end()};
+}
+
+// Nothing changes unless all that is shown stands together, far away.
+void TakePlace(FbxImportState& state) {
+    constexpr double largest = 500'000;
+    const double scale = state.unitScale * double{centimetresToUnits};
+    const std::vector<int> shown = FindShownRoots(state);
+    const auto placeOf = [&](int root) {
+        ExactPoint point = state.slots[root].transform.exactTranslation;
+        std::ranges::for_each(point, [&](double& number) { number *= scale; });
+        return point;
+    };
+    const Vec3 place = shown.empty() ? Vec3() : FarPlaceOf(placeOf(shown[0]));
+    const ExactPoint inFile = {place.x / scale, place.y / scale, place.z / scale};
+    if (place == Vec3() || !std::ranges::all_of(shown, [&](int root) {
+            const auto [x, y, z] = placeOf(root);
+            return std::max({std::abs(x - place.x), std::abs(y - place.y), std::abs(z - place.z)}) <
+                   largest;
+        })) {
+        return;
+    }
+    state.place = place;
+    for (FbxModelSlot& slot : state.slots) {
+        const auto [x, y, z] = slot.transform.exactTranslation;
+        if (slot.parent < 0) {
+            slot.transform.lclTranslation = {static_cast<float>(x - inFile[0]),
+                                             static_cast<float>(y - inFile[1]),
+                                             static_cast<float>(z - inFile[2])};
+        }
+    }
+    std::set<int> moved; // curves
+    for (FbxTake& take : state.takes) {
+        for (auto& [slot, track] : take.tracks) {
+            for (size_t axis = 0; axis < inFile.size() && state.slots[slot].parent < 0; axis++) {
+                const auto way = static_cast<float>(inFile[axis]);
+                FbxChannel& channel = track[axis];
+                if (channel.defaultValue) {
+                    *channel.defaultValue -= way;
+                }
+                if (channel.curve >= 0 && moved.insert(channel.curve).second) {
+                    for (FbxKey& key : state.curves[channel.curve]) {
+                        key.value -= way;
+                    }
+                }
+            }
+        }
+    }
+    for (FbxCluster& cluster : state.clusters) {
+        for (size_t axis = 0; axis < inFile.size(); axis++) {
+            cluster.transformLink[12 + axis] =
+                static_cast<float>(cluster.linkPlace[axis] - inFile[axis]);
+        }
+    }
+}
+
 // The finest level of a group is its first child that shows a mesh, itself or below it.
 void FindLowerLevels(FbxImportState& state, std::span<const int> children) {
     std::vector<FbxModelSlot>& slots = state.slots;
@@ -662,6 +738,7 @@ std::optional<FbxImportState> ReadFbxImportState(const FbxNode& document, bool i
         AddDefaultModels(reading.state);
     }
     OrderSlots(reading.state);
+    TakePlace(reading.state);
     FindLowerLevels(reading.state, reading.children);
     ChooseUvSets(reading.state);
     UnskinInstances(reading.state);

@@ -12,6 +12,7 @@
 
 #include "engine/formats/fbx/fbx_curves.h"
 #include "engine/formats/fbx/fbx_nodes.h"
+#include "engine/formats/model/far_places.h"
 #include "engine/math/vectors.h"
 
 // How a model takes over its parent's scaling. The values are those of "InheritType".
@@ -20,6 +21,7 @@ enum class FbxInheritance { AlongOwnAxes, Whole, WithoutParentsOwn };
 // Rotations are Euler degrees.
 struct FbxTransform {
     Vec3 lclTranslation, lclRotation, lclScaling = {1, 1, 1}; // these can be animated
+    ExactPoint exactTranslation = {};                         // the first, as the file has it
     Vec3 preRotation, postRotation;
     Vec3 rotationOffset, rotationPivot, scalingOffset, scalingPivot;
     int rotationOrder = 0;
@@ -56,6 +58,7 @@ struct FbxCluster {
     int model = -1;                // the bone
     Mat4 transform;                // from the mesh's space to the bone's
     Mat4 transformLink;            // from the bone's space to the world, when the skin was bound
+    ExactPoint linkPlace = {};     // the translation of that, as the file has it
 };
 
 struct FbxMaterialEntry {
@@ -92,12 +95,17 @@ struct FbxTake {
     std::map<int, FbxTrack> tracks; // by model
 };
 
+constexpr float centimetresToUnits = 0.01f;
+
 struct FbxImportState {
     bool isText = false;
     bool keepsRoots = false; // a figure's only top bone is its root, and gets none above it
     // Rows: where the file's x, y and z point in the usual space, whose y is up and z to the front.
     Mat4 axes;
     float unitScale = 1; // centimetres to the unit
+    // Where the whole scene stands if it has the coordinates of a map, in the file's axes but in
+    // the system's units. All else in here is relative to it.
+    Vec3 place;
     double framesPerSecond = 30;
 
     std::vector<FbxModelSlot> slots;

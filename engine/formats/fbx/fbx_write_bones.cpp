@@ -151,7 +151,11 @@ void WriteFbxSkin(FbxWriteNode& objects, FbxExportTables& tables, FbxExportMesh&
         AddFbxNode(cluster, "Version", 100);
         AddFbxNode(cluster, "Indexes", weights.vertices);
         AddFbxNode(cluster, "Weights", weights.weights);
-        AddFbxNode(cluster, "Transform", Numbers(MeshToWorld(mesh) * InverseOrIdentity(link)));
+        // Without the place of both, which may be too far away for floats.
+        Mat4 turn;
+        Mat4RotationPart(mesh.toFile, turn);
+        const Mat4 fromMesh = LimbToObject(BoneOf(mesh, bone.id).pivot) * turn;
+        AddFbxNode(cluster, "Transform", Numbers(InverseOrIdentity(fromMesh)));
         AddFbxNode(cluster, "TransformLink", Numbers(link));
     }
 }

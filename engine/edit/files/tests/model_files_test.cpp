@@ -184,15 +184,29 @@ TEST_F(ModelFiles, ExportsTellWhatTheyLeaveOut) {
     EXPECT_EQ(ExportRefusal(points, Ply), "");
 }
 
-TEST_F(ModelFiles, FiguresGetNoBonesOnTheirWay) {
-    MakeCurrent(scene, Sample::figure);
-    const int count = CountBones(*scene.worldSkeletons[Sample::figure.index]);
-    ASSERT_TRUE(IsDone(Export(ExportType::Fbx, "figure")));
-    ASSERT_TRUE(IsDone(Import(otherEdit, Path("figure.fbx"))));
-    const auto figure = std::ranges::find_if(
-        other.worldSkeletons, [](const auto& skeleton) { return skeleton != nullptr; });
-    ASSERT_NE(figure, other.worldSkeletons.end());
-    EXPECT_EQ(CountBones(**figure), count);
+TEST_F(ModelFiles, FiguresKeepTheirBonesAndShapeOnMaps) {
+    const Skeleton& bones = *scene.worldSkeletons[Sample::figure.index];
+    SceneRecord written;
+    AddWorldObject(written, DuplicateObject3D(Mesh(Sample::figure)),
+                   std::make_unique<Skeleton>(bones));
+    MakeCurrent(written, {false, 0});
+    Object3D& figure = *written.worldObjects[0];
+    figure.status = exteriorStatus;
+    PutObject(figure, {{457812, 0, 5428340}, {}});
+    Edit from = {written, bench};
+    for (const auto& [type, name] :
+         {std::pair(ExportType::Fbx, "a.fbx"), std::pair(ExportType::Gltf, "a/scene.gltf"),
+          std::pair(ExportType::Xml3d, "a.xml")}) {
+        SCOPED_TRACE(name);
+        ASSERT_TRUE(IsDone(RunToEnd(from, [&](Edit& e) {
+            return ExportModelFile(e, {type, Path("a")});
+        })));
+        SceneRecord read;
+        Edit into = {read, bench};
+        ASSERT_TRUE(IsDone(Import(into, Path(name))));
+        EXPECT_EQ(CountBones(*read.worldSkeletons.at(0)), CountBones(bones));
+        ExpectSameCorners(*read.worldObjects[0], figure);
+    }
 }
 
 TEST_F(ModelFiles, FiguresKeepBonesAndPictures) {
