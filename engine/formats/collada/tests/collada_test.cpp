@@ -53,6 +53,15 @@ TEST(Collada, InstancesHaveTheirPlacesAndMaterials) {
               "/C:/art/my wood.png");
 }
 
+TEST(Collada, PartsKeepTheirWayOnMaps) {
+    const ModelScene scene = Read(R"(<node><translate>900000 10000000 0</translate>
+        <node><translate>0.5 0.1 0</translate><instance_geometry url="#shape"/></node></node>)")
+                                 .scene;
+    const Object3D& object = *scene.nodes.at(0).object;
+    EXPECT_EQ((Vec3{object.x, object.y, object.z}), (Vec3{450000, 0, 5000000}));
+    ExpectNear(Position(object.vertices[0]), {0.25f, 0, 0.05f});
+}
+
 // The polygon runs against its normals, as programs write it that turn the faces of what they
 // mirror. The other instance shows it as it runs.
 TEST(Collada, MirroredInstanceTurnsToItsNormals) {
