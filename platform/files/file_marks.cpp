@@ -6,6 +6,7 @@
 #include <string>
 
 #include "platform/basics/hash.h"
+#include "platform/files/file_streams.h"
 #include "platform/files/files.h"
 #include "platform/files/growing_files.h"
 #include "platform/files/path_names.h"
@@ -27,13 +28,31 @@ std::string PathOfList(const std::string& path, std::string_view mark) {
     return JoinPath(FolderOfPath(path), ".brackfen-" + std::string(mark));
 }
 
+// No value: it can't be read.
+std::optional<uint64_t> HashOfFile(const std::string& path) {
+    // Games may write gigabytes: of more than this only both ends and the size count.
+    constexpr int64_t longestWhole = 16 << 20, endSize = 1 << 20;
+    FileReader file(path);
+    if (!file.IsOpen()) {
+        return std::nullopt;
+    }
+    if (file.Size() <= longestWhole) {
+        const auto bytes = ReadWholeFile(path);
+        return bytes ? std::optional(HashBytes(*bytes)) : std::nullopt;
+    }
+    std::vector<uint8_t> ends(2 * endSize);
+    const bool isRead = file.ReadAt(0, ends.data(), endSize) &&
+                        file.ReadAt(file.Size() - endSize, &ends[endSize], endSize);
+    return isRead ? std::optional(HashNumbers(HashBytes(ends), file.Size())) : std::nullopt;
+}
+
 // "1234567/best.dat\n": a hash of the contents, and the name, which has no slash.
 std::string EndOfLine(const std::string& path) {
     return "/" + FileNameOfPath(path) + "\n";
 }
 std::string LineOf(const std::string& path) {
-    const auto bytes = ReadWholeFile(path);
-    return bytes ? std::to_string(HashBytes(*bytes)) + EndOfLine(path) : "";
+    const std::optional<uint64_t> hash = HashOfFile(path);
+    return hash ? std::to_string(*hash) + EndOfLine(path) : "";
 }
 
 } // namespace
@@ -62,6 +81,6 @@ bool HasFileMark(std::string_view path, std::string_view mark) {
     }
     const std::optional<std::string> lines = ReadTextFile(PathOfList(file, mark));
     const bool isListed = lines && lines->find(EndOfLine(file)) != lines->npos;
-    const std::string line = isListed ? LineOf(file) : ""; // reads all of the file
+    const std::string line = isListed ? LineOf(file) : ""; // reads the file
     return !line.empty() && ("\n" + *lines).find("\n" + line) != lines->npos;
 }

@@ -216,6 +216,20 @@ TEST_F(Files, MarksOutlastCopiesButNoOtherContents) {
     }
 }
 
+// Games may write gigabytes, which nobody waits for.
+TEST_F(Files, MarksOfLargeFilesOutlastCopies) {
+    const std::string path = folder + "/film.dat", copy = folder + "/copy/film.dat";
+    Save("film.dat", "start");
+    std::filesystem::resize_file(path, int64_t{1} << 40);
+    MarkFile(path, "mine");
+    Save("copy/film.dat", "start");
+    std::filesystem::resize_file(copy, int64_t{1} << 40);
+    std::filesystem::copy(folder + "/.brackfen-mine", folder + "/copy/.brackfen-mine");
+    EXPECT_TRUE(HasFileMark(copy, "mine"));
+    std::filesystem::resize_file(copy, (int64_t{1} << 40) + 1);
+    EXPECT_FALSE(HasFileMark(copy, "mine"));
+}
+
 // Many text editors write into the file that is there.
 TEST_F(Files, MarksEndWhenAFileIsChangedInPlace) {
     Save("map.txt", "of the game");
