@@ -6,6 +6,7 @@
 #include "editor/state/editor_program.h"
 #include "editor/state/requests.h"
 #include "engine/game/game_files.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 
@@ -21,8 +22,11 @@ void CopyFiles(EditorProgram& program, const CommandCall&) {
     ShowMessageText(program, "Do not forget to play the script before Release.");
     // The project's file is copied, too, with what is packed in it.
     Session& session = CurrentSession(program);
-    RenewPackedFiles(session);
-    session.project.hasChanges |= !FindFilesThatSeemNewer(session).empty();
+    SceneRecord& scene = CurrentScene(program);
+    const std::vector<PackedFile> packedFiles = scene.packedFiles;
+    session.project.hasChanges |=
+        !RenewPackedFiles(session).renewed.empty() || !FindFilesThatSeemNewer(session).empty();
+    scene.packedFiles = packedFiles; // saving renews them
     AskAboutUnsavedWork(program, "Release", [&program] { WriteReleaseFileList(program, true); });
 }
 

@@ -37,6 +37,7 @@
 #include "platform/jobs/run_in_memory.h"
 #include "platform/system/machine.h"
 #include "platform/ui/application.h"
+#include "platform/ui/messages.h"
 
 namespace {
 
@@ -102,38 +103,62 @@ std::optional<std::vector<uint8_t>> ChosenThumbnail(const SaveChoices& choices) 
 
 // ---- Saving
 
-// Those of the folder where the game has been so far come along to another one.
+// As the game has read them so far, whatever lies in the folder that it goes to.
 ReferencedFiles FilesOfGame(EditorProgram& program, const SaveChoices& choices) {
     const SceneRecord& scene = CurrentScene(program);
-    return FindReferencedFiles(
-        AllScripts(scene),
-        {.folders = {FolderOfPath(choices.path), ProjectFolder(CurrentSession(program).project)},
-         .packed = &scene,
-         .project = choices.path});
+    const OpenProject& project = CurrentSession(program).project;
+    ReferencedFileSearch search = {.folders = {ProjectFolder(project), FolderOfPath(choices.path)},
+                                   .packed = &scene,
+                                   .own = {choices.path}};
+    if (ProjectName(project) == FileNameOfPath(choices.path)) { // the old one isn't needed any more
+        search.own.push_back(project.path);
+    }
+    return FindReferencedFiles(AllScripts(scene), search);
+}
+
+// What a save has done with the packed files, by their names.
+struct FileNews {
+    RenewedFiles changed;             // and new ones that can't be packed
+    std::vector<std::string> written; // by the game itself: they aren't packed any more
+    std::vector<std::string> tooMuch; // there is no room for what they have become
+};
+
+std::string TextOf(const FileNews& news) {
+    std::string text;
+    const auto add = [&](std::string title, const std::vector<std::string>& names) {
+        const std::string list = WithShortList(std::move(title), names);
+        text += text.empty() || list.empty() ? list : "\n\n" + list;
+    };
+    add("These files had changed, and are packed as they are now:", news.changed.renewed);
+    add("The game writes these files itself, so they are no longer packed. Add those again that "
+        "others need:",
+        news.written);
+    add("These files can't be read or are larger than 2 GB, so the project has no new ones:",
+        news.changed.unpackable);
+    add("These files have changed, but there is no room for them: the project has them as they "
+        "were before:",
+        news.tooMuch);
+    return text;
 }
 
 // No step of the user's: undoing the one before leaves the files in the project.
-bool PackFilesOfGame(EditorProgram& program, const SaveChoices& choices) {
-    std::vector<std::string> written, unreadable;
-    CurrentSession(program).project.hasChanges = true; // until it is saved
-    const bool isPacked = RunInMemory([&] {
-        const ReferencedFiles files = FilesOfGame(program, choices);
-        written = UnpackWrittenFiles(CurrentScene(program), files);
-        unreadable = PackQuotedFiles(CurrentScene(program), files, choices.renewsFiles);
-    });
-    if (!written.empty()) {
-        ShowMessageText(program, WithShortList("The game writes these files itself, so they are no "
-                                               "longer packed. Add those again that others need:",
-                                               written));
+void PackFiles(EditorProgram& program, const SaveChoices& choices, FileNews& news) {
+    Session& session = CurrentSession(program);
+    SceneRecord& scene = CurrentScene(program);
+    SettleFilesThatSeemNewer(session, choices.renewsFiles);
+    auto& [renewed, unpackable] = news.changed = RenewPackedFiles(session);
+    if (!choices.withFiles) {
+        return;
     }
-    if (!isPacked) {
-        ShowMessageText(program, "There is not enough memory for the files.");
-    } else if (!unreadable.empty()) {
-        ShowMessageText(program,
-                        WithShortList("These files can't be read, so the project has no new ones:",
-                                      unreadable));
+    const ReferencedFiles files = FilesOfGame(program, choices);
+    news.written = UnpackWrittenFiles(scene, files);
+    std::erase_if(renewed,
+                  [&](const std::string& name) { return FindPackedPath(scene, name) == nullptr; });
+    for (std::string& name : PackQuotedFiles(scene, files, choices.renewsFiles)) {
+        if (std::ranges::count(unpackable, name) == 0) {
+            unpackable.push_back(std::move(name));
+        }
     }
-    return isPacked;
 }
 
 // Of what others had written in the place of a project. The newest ones stay.
@@ -150,16 +175,10 @@ void RemoveOldReplacedFiles(const std::string& backups) {
     }
 }
 
-bool SaveWithProgress(EditorProgram& program, const SaveChoices& choices) {
-    RenewPackedFiles(CurrentSession(program)); // some may have changed while a question stood
-    if (choices.withFiles && !PackFilesOfGame(program, choices)) {
-        return false;
-    }
-    std::vector<PackedFile>& packed = CurrentScene(program).packedFiles;
-    const std::vector<PackedFile> besideOldFile = packed;
+bool WriteWithProgress(EditorProgram& program, const SaveChoices& choices, std::string& error) {
     const std::string folder = FolderOfPath(choices.path);
     if (folder != ProjectFolder(CurrentSession(program).project)) {
-        for (PackedFile& file : packed) {
+        for (PackedFile& file : CurrentScene(program).packedFiles) {
             NoteFileBeside(file, folder);
         }
     }
@@ -170,12 +189,27 @@ bool SaveWithProgress(EditorProgram& program, const SaveChoices& choices) {
         SetProgress(progress, fraction);
         KeepWindowsAlive();
     };
-    std::string error;
     const bool saved =
         SaveProjectNow(program, choices.path, options, error, ChosenThumbnail(choices));
     CloseProgressDialog(progress);
+    return saved;
+}
+
+// Files are packed only with a save that succeeds: those that there is no room for would keep all
+// later ones from it, and the temporary backups, too.
+bool SaveAndPack(EditorProgram& program, const SaveChoices& choices, FileNews& news) {
+    std::vector<PackedFile>& packed = CurrentScene(program).packedFiles;
+    const std::vector<PackedFile> packedBefore = packed;
+    std::string error = "There is not enough memory for the files.";
+    bool saved = RunInMemory([&] { PackFiles(program, choices, news); }) &&
+                 WriteWithProgress(program, choices, error);
+    if (!saved && !choices.withFiles && !news.changed.renewed.empty()) { // the work may have room
+        packed = packedBefore;
+        news.tooMuch = std::exchange(news.changed.renewed, {});
+        saved = WriteWithProgress(program, choices, error);
+    }
     if (!saved) {
-        packed = besideOldFile;
+        packed = packedBefore;
         ShowMessageText(program, error);
         return false;
     }
@@ -216,40 +250,56 @@ std::string ReplacingQuestion(EditorProgram& program, SaveChoices& choices) {
            folder;
 }
 
+// Of packed files, which the user may want in their place.
+std::vector<std::string> FindOtherVersions(EditorProgram& program, const ReferencedFiles& files) {
+    Session& session = CurrentSession(program);
+    SceneRecord& scene = CurrentScene(program);
+    const ScopedValue packedFiles(scene.packedFiles, scene.packedFiles);
+    RenewPackedFiles(session); // as saving does without a question
+    std::vector<std::string> others = FindDifferentFiles(scene, files);
+    for (const std::string& name : FindFilesThatSeemNewer(session)) {
+        const auto isKnown = [&](const ReferencedFile& file) {
+            return StoredPathOf({file.name, {}}) == name;
+        };
+        if (std::ranges::none_of(files.files, isKnown)) {
+            others.push_back(name);
+        }
+    }
+    return others;
+}
+
+// Goes on when the user has read it: the program may be about to end.
+Awaited<int> TellNews(EditorProgram& program, const std::string& text) {
+    return Awaited<int>([&program, text](std::function<void(int)> read) {
+        if (program.window == nullptr) {
+            ShowMessageText(program, text);
+            read(0);
+        } else {
+            ShowMessage({.text = text}, std::move(read));
+        }
+    });
+}
+
 DialogFlow Save(EditorProgram& program, SaveChoices choices, SavingEnded ended) {
     constexpr const char* title = "Attention";
     const ReferencedFiles files =
         choices.withFiles ? FilesOfGame(program, choices) : ReferencedFiles();
-    std::vector<std::string> renewed = RenewPackedFiles(CurrentSession(program));
     bool saved =
         co_await AskQuestion(title, ProblemsQuestion(program, choices), "Save") &&
         co_await AskQuestion(title, MissingFilesQuestion(files.missing), "Save") &&
         co_await AskQuestion(title, UnsavedLevelsQuestion(program, PathsOf(files)), "Save anyway");
     if (saved) {
-        std::vector<std::string> others = FindDifferentFiles(CurrentScene(program), files);
-        for (const std::string& name : FindFilesThatSeemNewer(CurrentSession(program))) {
-            const auto isKnown = [&](const ReferencedFile& file) {
-                return StoredPathOf({file.name, {}}) == name;
-            };
-            if (std::ranges::none_of(files.files, isKnown)) {
-                others.push_back(name);
-            }
-        }
         const std::string question =
-            WithShortList("Beside the project lie other versions of these packed files:", others);
+            WithShortList("Beside the project lie other versions of these packed files:",
+                          FindOtherVersions(program, files));
         choices.renewsFiles =
             !question.empty() && co_await AskQuestion(title, question, "Pack them", "Keep");
-        SettleFilesThatSeemNewer(CurrentSession(program), choices.renewsFiles);
+        FileNews news;
         saved = co_await AskQuestion(title, ReplacingQuestion(program, choices), "Replace") &&
-                SaveWithProgress(program, choices);
-    }
-    std::erase_if(renewed, [&](const std::string& name) { // those that the game writes
-        return FindPackedPath(CurrentScene(program), name) == nullptr;
-    });
-    if (saved && !renewed.empty()) {
-        const std::string news =
-            WithShortList("These files had changed, and are packed as they are now:", renewed);
-        choices.withFiles ? ShowMessageText(program, news) : ShowStatusText(program, news);
+                SaveAndPack(program, choices, news);
+        if (const std::string text = TextOf(news); saved && !text.empty()) {
+            co_await TellNews(program, text);
+        }
     }
     if (ended) {
         ended(saved);

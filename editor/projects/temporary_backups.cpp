@@ -250,6 +250,7 @@ void FinishWriting(EditorProgram& program, TemporaryBackups& backups) {
             backup.written = {}; // the next ones hold all of it
             backup.notes.clear();
         }
+        backups.stepsBefore--; // so one is tried again after a minute at the latest
         ShowStatusText(program, "No temporary backup: " + error);
     }
 }

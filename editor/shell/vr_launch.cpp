@@ -143,7 +143,6 @@ bool WriteVrProject(EditorProgram& program, const std::string& folder, std::stri
     Session& session = CurrentSession(program);
     SceneRecord& scene = CurrentScene(program);
     const ScopedValue packedFiles(scene.packedFiles, scene.packedFiles); // playing changes nothing
-    const ScopedValue hasChanges(session.project.hasChanges, session.project.hasChanges);
     RenewPackedFiles(session);
     SettleFilesThatSeemNewer(session, true);
     const ScopedValue thumbnail(scene.thumbnailPng, {});

@@ -38,18 +38,18 @@ struct KnownChecksums {
 };
 
 // No value: there is no such file.
-std::optional<uint32_t> ChecksumOfFile(Session& session, const std::string& path) {
+std::optional<uint32_t> KnownChecksumOf(Session& session, const std::string& path) {
     const std::optional<uint64_t> stamp = FileStamp(path);
     if (!stamp) {
         return std::nullopt;
     }
     KnownChecksums::File& known = SessionShare<KnownChecksums>(session).files[path];
     if (known.stamp != *stamp) {
-        const std::optional<SharedBytes> bytes = ReadLargeFile(path);
-        if (!bytes) {
+        const std::optional<uint32_t> checksum = ChecksumOfFile(path);
+        if (!checksum) {
             return std::nullopt;
         }
-        known = {*stamp, ChecksumOf(*bytes)};
+        known = {*stamp, *checksum};
     }
     return known.checksum;
 }
@@ -94,22 +94,21 @@ bool HasChangedBeside(Session& session, const SceneProject& project, const Packe
     // A file of the same name in the folder of another project is another file.
     const std::optional<uint32_t> checksum =
         ResolvePath(path) == ResolvePathInside(saved->folder, StoredPathOf(packed))
-            ? ChecksumOfFile(session, path)
+            ? KnownChecksumOf(session, path)
             : std::nullopt;
     return checksum && *checksum != *packed.checksumBeside;
 }
 
-// What games read instead of the packed copy. No value: they read that.
-std::optional<SharedBytes> ReadInsteadOf(Session& session, const PackedFile& packed) {
+// What games read instead of the packed copy. Empty: they read that.
+std::string PathInsteadOf(Session& session, const PackedFile& packed) {
     const SceneRecord& scene = *session.scenes->mainScene;
     const std::string name = StoredPathOf(packed);
     const GameFile read =
         FindGameFile(session, scene, name, ResolvePathInside(ProjectFolder(session.project), name));
-    return read.packed == nullptr ? ReadGameFile(read) : std::nullopt;
+    return read.packed == nullptr ? read.path : std::string();
 }
 
-void Renew(Session& session, PackedFile& packed, const SharedBytes& data) {
-    session.project.hasChanges |= data != packed.data;
+void Renew(PackedFile& packed, const SharedBytes& data) {
     packed.data = data;
     packed.checksumBeside = ChecksumOf(data);
 }
@@ -118,7 +117,7 @@ void Renew(Session& session, PackedFile& packed, const SharedBytes& data) {
 bool IsAsWhenSaved(Session& session, const PackedFile& packed) {
     const std::string path =
         ResolvePathInside(ProjectFolder(session.project), StoredPathOf(packed));
-    return packed.checksumBeside && ChecksumOfFile(session, path) == packed.checksumBeside;
+    return packed.checksumBeside && KnownChecksumOf(session, path) == packed.checksumBeside;
 }
 
 // What the game has written itself is newer for sure.
@@ -164,28 +163,32 @@ std::optional<SharedBytes> ReadGameFile(const GameFile& file) {
     return file.packed != nullptr ? file.packed->data : ReadLargeFile(file.path);
 }
 
-std::vector<std::string> RenewPackedFiles(Session& session) {
-    std::vector<std::string> renewed;
+RenewedFiles RenewPackedFiles(Session& session) {
+    RenewedFiles found;
     for (PackedFile& file : session.scenes->mainScene->packedFiles) {
-        const std::optional<SharedBytes> data =
-            OnlySeemsNewer(session, file) || IsAsWhenSaved(session, file)
-                ? std::nullopt
-                : ReadInsteadOf(session, file);
+        const std::string path = OnlySeemsNewer(session, file) || IsAsWhenSaved(session, file)
+                                     ? std::string()
+                                     : PathInsteadOf(session, file);
+        if (path.empty()) {
+            continue;
+        }
+        const std::optional<SharedBytes> data = ReadFileToPack(path);
+        if (!data || *data != file.data) {
+            (data ? found.renewed : found.unpackable).push_back(StoredPathOf(file));
+        }
         if (data) {
-            if (*data != file.data) {
-                renewed.push_back(StoredPathOf(file));
-            }
-            Renew(session, file, *data);
+            Renew(file, *data);
         }
     }
-    return renewed;
+    return found;
 }
 
 std::vector<std::string> FindFilesThatSeemNewer(Session& session) {
     std::vector<std::string> names;
     for (const PackedFile& file : session.scenes->mainScene->packedFiles) {
-        const std::optional<SharedBytes> data =
-            OnlySeemsNewer(session, file) ? ReadInsteadOf(session, file) : std::nullopt;
+        const std::optional<SharedBytes> data = OnlySeemsNewer(session, file)
+                                                    ? ReadFileToPack(PathInsteadOf(session, file))
+                                                    : std::nullopt;
         if (data && *data != file.data) {
             names.push_back(StoredPathOf(file));
         }
@@ -199,9 +202,9 @@ void SettleFilesThatSeemNewer(Session& session, bool packsThem) {
             continue;
         }
         const std::optional<SharedBytes> data =
-            packsThem ? ReadInsteadOf(session, file) : std::nullopt;
+            packsThem ? ReadFileToPack(PathInsteadOf(session, file)) : std::nullopt;
         if (data) {
-            Renew(session, file, *data);
+            Renew(file, *data);
         } else {
             NoteFileBeside(file, ProjectFolder(session.project));
         }

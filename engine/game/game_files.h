@@ -38,9 +38,13 @@ bool GameFileExists(const GameFile& file);
 // No value: it can't be read.
 std::optional<SharedBytes> ReadGameFile(const GameFile& file);
 
+// Names of packed files that have changed beside the project.
+struct RenewedFiles {
+    std::vector<std::string> renewed;
+    std::vector<std::string> unpackable; // see ReadFileToPack: they are still packed as they were
+};
 // Packed copies take what games read instead of them, before the project is saved or given away.
-// Returns the names of those that have changed.
-std::vector<std::string> RenewPackedFiles(Session& session);
+RenewedFiles RenewPackedFiles(Session& session);
 // It leaves out those that only their dates speak for: a copied folder may have any. The user is
 // asked whether they are packed, and from then on their content counts.
 std::vector<std::string> FindFilesThatSeemNewer(Session& session);

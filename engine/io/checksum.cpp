@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "platform/files/file_streams.h"
 #include "platform/jobs/jobs.h"
 
 namespace {
@@ -45,6 +46,24 @@ uint32_t ContinueChecksum(uint32_t checksum, std::span<const uint8_t> bytes) {
     });
     for (size_t i = 0; i < sums.size(); i++) {
         checksum = i == 0 ? sums[0] : JoinChecksums(checksum, sums[i], sizeOf(i));
+    }
+    return checksum;
+}
+
+std::optional<uint32_t> ChecksumOfFile(std::string_view path) {
+    constexpr int64_t pieceSize = 32 << 20;
+    FileReader file(path);
+    if (!file.IsOpen()) {
+        return std::nullopt;
+    }
+    uint32_t checksum = 0;
+    std::vector<uint8_t> piece(std::min(pieceSize, file.Size()));
+    for (int64_t left = file.Size(); left > 0; left -= std::ssize(piece)) {
+        piece.resize(std::min(pieceSize, left));
+        if (!file.Read(piece.data(), piece.size())) {
+            return std::nullopt;
+        }
+        checksum = ContinueChecksum(checksum, piece);
     }
     return checksum;
 }

@@ -1,6 +1,7 @@
 #include "engine/scene/packed_files.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "engine/io/checksum.h"
 #include "platform/basics/utf8.h"
@@ -62,9 +63,18 @@ std::string StoredPathOf(const PackedFile& file) {
     return leadsOut ? FileNameOfPath(path) : path;
 }
 
+std::optional<SharedBytes> ReadFileToPack(std::string_view path) {
+    constexpr int64_t roomForName = 1 << 16;
+    const std::optional<int64_t> size = FileSize(path);
+    return size && *size <= std::numeric_limits<int32_t>::max() - roomForName ? ReadLargeFile(path)
+                                                                              : std::nullopt;
+}
+
 void NoteFileBeside(PackedFile& file, std::string_view folder) {
-    const std::string path = ResolvePathInside(folder, StoredPathOf(file));
-    file.checksumBeside = ChecksumOf(ReadLargeFile(path).value_or(file.data));
+    file.checksumBeside = ChecksumOfFile(ResolvePathInside(folder, StoredPathOf(file)));
+    if (!file.checksumBeside) {
+        file.checksumBeside = ChecksumOf(file.data);
+    }
 }
 
 std::string ExtractPackedFile(SceneProject& scene, std::string_view name, std::string_view folder) {
@@ -91,9 +101,9 @@ bool TakeBackExtractedFiles(SceneProject& scene) {
     bool isAnyChanged = false;
     for (PackedFile& file : scene.packedFiles) {
         ExtractedCopy& copy = file.extracted;
-        auto bytes = copy.path.empty() ? std::nullopt : ReadWholeFile(copy.path);
-        if (bytes && !std::ranges::equal(*bytes, copy.bytes)) {
-            file.data = copy.bytes = std::move(*bytes);
+        const auto bytes = copy.path.empty() ? std::nullopt : ReadFileToPack(copy.path);
+        if (bytes && *bytes != copy.bytes) {
+            file.data = copy.bytes = *bytes;
             isAnyChanged = true;
         }
     }

@@ -2,6 +2,8 @@
 
 // Files that travel inside the project.
 
+#include <optional>
+#include <string>
 #include <string_view>
 
 #include "engine/scene/scene_project.h"
@@ -18,6 +20,10 @@ const PackedFile* FindPackedPath(const SceneProject& scene, std::string_view pat
 std::string NameInFolder(const std::string& folder, const std::string& path);
 // How a project names a packed file: without the folders of this machine.
 std::string StoredPathOf(const PackedFile& file);
+
+// No value: the file can't be read, or is larger than a project can store (2 GB). A project that
+// had it could never be saved.
+std::optional<SharedBytes> ReadFileToPack(std::string_view path);
 
 // Remembers what lies under the file's name in the project's folder, so that only another content
 // counts as a change. If nothing does, that is what is packed.

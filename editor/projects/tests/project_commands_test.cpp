@@ -382,9 +382,12 @@ TEST_F(ProjectOpeningTest, GamesTakeTheirFilesToAnotherFolder) {
     Application application("test");
     constexpr int saveWithFiles = 1;
     const TemporaryFolder other{testing::TempDir()};
-    ASSERT_TRUE(SaveTextFile(JoinPath(cache.Path(), "rules.txt"), "#define LIVES 3"));
+    const std::string rules = "#define LIVES 3";
+    ASSERT_TRUE(SaveTextFile(JoinPath(cache.Path(), "rules.txt"), rules));
+    ASSERT_TRUE(SaveTextFile(JoinPath(other.Path(), "rules.txt"), "of an older game"));
     CurrentSession(program).project.path = JoinPath(cache.Path(), "game.ovq");
-    Scene().scripts[0] = "#include \"rules.txt\"";
+    ASSERT_TRUE(SaveTextFile(JoinPath(cache.Path(), "game.ovq"), "as it was saved last"));
+    Scene().scripts[0] = "#include \"rules.txt\"\n// \"game.ovq\" starts it anew.";
     RunEdit(program, CommandId::PanelStep, [](Edit& edit) {
         edit.scene.description = "Three lives";
         return Done();
@@ -394,6 +397,7 @@ TEST_F(ProjectOpeningTest, GamesTakeTheirFilesToAnotherFolder) {
     EXPECT_EQ(ProjectFolder(CurrentSession(program).project), other.Path());
     ASSERT_EQ(Scene().packedFiles.size(), 1);
     EXPECT_EQ(Scene().packedFiles[0].path, "rules.txt");
+    EXPECT_EQ(Scene().packedFiles[0].data.size(), rules.size());
     // They were packed after the step.
     EXPECT_TRUE(UndoLastStep(program));
     EXPECT_EQ(Scene().description, "");

@@ -201,10 +201,10 @@ TEST_F(TemporaryBackupsTest, GoOnWhenTheirFolderCanBeMadeAgain) {
     }
     EXPECT_TRUE(FileExists(unsaved));
     ASSERT_TRUE(DeleteFileAt(unsaved));
-    for (int i = 0; i < 4; i++) {
-        Step();
-    }
-    EXPECT_TRUE(WaitForCopies(1));
+    const double start = ClockSeconds();
+    KeepTemporaryBackups(program, start);
+    KeepTemporaryBackups(program, start + 70);
+    EXPECT_TRUE(WaitForCopies(1)) << "nothing else was done";
 
     std::filesystem::remove_all(unsaved);
     for (int i = 0; i < 4; i++) {

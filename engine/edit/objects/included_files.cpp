@@ -20,7 +20,7 @@ bool IsAmong(const std::vector<std::string>& names, const PackedFile& file) {
 std::optional<SharedBytes> ReadFileAnew(const PackedFile& file, const std::string& folder) {
     for (const std::string& name : {StoredPathOf(file), FileNameOfPath(file.path)}) {
         if (const std::string path = ResolvePathInside(folder, name); FileExists(path)) {
-            return ReadLargeFile(path);
+            return ReadFileToPack(path);
         }
     }
     return std::nullopt;
@@ -68,9 +68,11 @@ Outcome IncludeScriptDataFiles(Edit& edit) {
         }
         failures += "\n" + name;
     }
-    return DoneWithMessage(
-        Joined(scene.packedFiles.size(), " Files Included in OVQ File.",
-               failures.empty() ? "" : "\nThese can't be read, and stay as they were:", failures));
+    return DoneWithMessage(Joined(
+        scene.packedFiles.size(), " Files Included in OVQ File.",
+        failures.empty() ? ""
+                         : "\nThese can't be read or are larger than 2 GB, and stay as they were:",
+        failures));
 }
 
 Outcome IncludeFiles(Edit& edit, const std::vector<std::string>& paths) {
@@ -86,7 +88,7 @@ Outcome IncludeFiles(Edit& edit, const std::vector<std::string>& paths) {
             path != JoinPath(folder, name) && std::ranges::count(written, name) == 0;
         if (FindPackedPath(edit.scene, name) != nullptr) {
             wasIncluded = true;
-        } else if (std::optional<SharedBytes> data = ReadLargeFile(path)) {
+        } else if (std::optional<SharedBytes> data = ReadFileToPack(path)) {
             edit.scene.packedFiles.push_back(
                 {.path = name, .data = std::move(*data), .fromAnyFolder = fromAnyFolder});
             NoteFileBeside(edit.scene.packedFiles.back(), folder);
@@ -96,7 +98,8 @@ Outcome IncludeFiles(Edit& edit, const std::vector<std::string>& paths) {
     }
     return DoneWithMessage(
         Joined(wasIncluded ? "Some files are already in the list." : "",
-               unreadable.empty() ? "" : "These files can't be read:", unreadable));
+               unreadable.empty() ? "" : "These files can't be read or are larger than 2 GB:",
+               unreadable));
 }
 
 Outcome RemoveIncludedFiles(Edit& edit, const std::vector<std::string>& names) {

@@ -123,17 +123,27 @@ bool IsPackedWithoutFolder(const SceneProject& scene, const std::string& name,
     });
 }
 
+// "/proc/stat": every machine has its own.
+bool IsOfSystem(const std::string& name) {
+    constexpr std::array folders = {"/dev/", "/etc/", "/proc/", "/run/", "/sys/", "/usr/", "/var/"};
+    return std::ranges::any_of(folders,
+                               [&](const char* folder) { return name.starts_with(folder); });
+}
+
 bool IsMissing(const Search& search, const QuotedName& quoted) {
     const SceneProject* packed = search.where.packed;
-    return (quoted.isIncluded || quoted.isRead || IsDataFile(quoted.name)) &&
+    const bool isRead = (quoted.isRead || IsDataFile(quoted.name)) && !IsOfSystem(quoted.name);
+    return (quoted.isIncluded || isRead) &&
            (packed == nullptr || FindPackedFile(*packed, quoted.name) == nullptr);
 }
 
 void SearchScript(Search& search, std::string_view script, const std::string& base) {
     for (const QuotedName& quoted : QuotedNames(script)) {
+        // Games also write "/levels/first" for a file below their folder.
+        const size_t start = std::min(quoted.name.find_first_not_of("/\\"), quoted.name.size());
         // Names in the scripts of another project may also begin at its own folder.
-        const std::string name = PlainNameIn("", quoted.name);
-        const std::string ownName = PlainNameIn(base, quoted.name);
+        const std::string name = PlainNameIn("", quoted.name.substr(start));
+        const std::string ownName = PlainNameIn(base, quoted.name.substr(start));
         if (quoted.isWritten) {
             search.written.insert({quoted.name, name, ownName});
         }
@@ -146,7 +156,7 @@ void SearchScript(Search& search, std::string_view script, const std::string& ba
         if (isNew && file.path.empty() && IsMissing(search, quoted)) {
             search.found.missing.push_back(quoted.name);
         }
-        if (file.path.empty() || file.path == search.where.project) {
+        if (file.path.empty() || std::ranges::count(search.where.own, file.path) > 0) {
             continue;
         }
         if (isNew) {
@@ -208,15 +218,15 @@ std::vector<std::string> UnpackWrittenFiles(SceneProject& scene,
 
 std::vector<std::string> PackQuotedFiles(SceneProject& scene, const ReferencedFiles& referenced,
                                          bool renewsPacked) {
-    std::vector<std::string> unreadable;
+    std::vector<std::string> unpackable;
     for (const ReferencedFile& file : referenced.files) {
         const PackedFile* packed = FindPackedPath(scene, file.name);
         if (file.isWritten || (packed != nullptr && !renewsPacked)) {
             continue;
         }
-        const std::optional<SharedBytes> data = ReadLargeFile(file.path);
+        const std::optional<SharedBytes> data = ReadFileToPack(file.path);
         if (!data) {
-            unreadable.push_back(file.name);
+            unpackable.push_back(file.name);
             continue;
         }
         if (packed == nullptr) {
@@ -229,7 +239,7 @@ std::vector<std::string> PackQuotedFiles(SceneProject& scene, const ReferencedFi
         target.data = *data;
         target.checksumBeside = ChecksumOf(*data);
     }
-    return unreadable;
+    return unpackable;
 }
 
 std::vector<std::string> FindDifferentFiles(const SceneProject& scene,
@@ -238,7 +248,7 @@ std::vector<std::string> FindDifferentFiles(const SceneProject& scene,
     for (const ReferencedFile& file : referenced.files) {
         const PackedFile* packed = file.isWritten ? nullptr : FindPackedPath(scene, file.name);
         const std::optional<SharedBytes> data =
-            packed != nullptr ? ReadLargeFile(file.path) : std::nullopt;
+            packed != nullptr ? ReadFileToPack(file.path) : std::nullopt;
         if (data && *data != packed->data) {
             names.push_back(file.name);
         }

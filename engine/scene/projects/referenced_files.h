@@ -26,7 +26,7 @@ struct ReferencedFiles {
 struct ReferencedFileSearch {
     std::vector<std::string> folders;     // the first one that has a file counts
     const SceneProject* packed = nullptr; // what it holds isn't missing; or null
-    std::string project = {};             // its own file, which a game may name to start anew
+    std::vector<std::string> own = {};    // its project, which a game may name to start anew
 };
 
 // The project's four texts as one.
@@ -40,7 +40,7 @@ std::vector<std::string> PathsOf(const ReferencedFiles& referenced);
 // that the game writes, and returns their names.
 std::vector<std::string> UnpackWrittenFiles(SceneProject& scene, const ReferencedFiles& referenced);
 // Packs them, save for those that the game writes. What is packed already stays as it is, unless it
-// is to be renewed. Returns the names of those that can't be read.
+// is to be renewed. Returns the names of those for which ReadFileToPack gives nothing.
 std::vector<std::string> PackQuotedFiles(SceneProject& scene, const ReferencedFiles& referenced,
                                          bool renewsPacked = false);
 // The names of those whose packed copies are different.

@@ -158,7 +158,7 @@ int32_t PackFile(ScriptCall& call) {
     if (FindPackedFile(CurrentScene(call), name) != nullptr) {
         return FileExists(path) ? 0 : -1;
     }
-    const std::optional<SharedBytes> bytes = ReadLargeFile(path);
+    const std::optional<SharedBytes> bytes = ReadFileToPack(path);
     if (!bytes) {
         return -1;
     }

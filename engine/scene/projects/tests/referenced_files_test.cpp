@@ -137,6 +137,7 @@ TEST_F(GivenGame, NamesWhatIsMissing) {
     EXPECT_THAT(
         Find("#include \"gone.txt\"\nload(\"no.wav\"); fileOpen(\"set.cfg\", READ);"
              "fileOpen(\"set.cfg\", WRITE); fileOpen(\"map.bin\", READ); log(\"Hello. You\");"
+             "fileOpen(\"/proc/stat\", READ); fileOpen(\"/l1/map.txt\", READ);"
              "load(\"packed.png\"); sprintf(s, \"%d.png\", n);")
             .missing,
         ElementsAre("gone.txt", "no.wav", "map.bin"));
