@@ -9,6 +9,7 @@
 #include "engine/game/game_playing.h"
 #include "engine/game/network_access.h"
 #include "engine/game/run_shares.h"
+#include "engine/game/script_callbacks.h"
 #include "engine/image/png.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/render/render_targets.h"
@@ -837,6 +838,23 @@ void DrawEye()
         EXPECT_LT(MeanDifference(byHead, byCamera), 0.5);
         EXPECT_GT(MeanDifference(byHead, look({.position = {0, 1, 0}}, {0, 0, 0})), 1);
     }
+}
+
+// Not the bare plain that the engine shows without it.
+TEST_F(Players, TheOpenWorldIsSeenInHeadsets) {
+    std::string error;
+    std::optional<std::string> script =
+        ReadTextFile(folders.program + "/script-templates/open-world.txt");
+    ASSERT_TRUE(script);
+    ASSERT_TRUE(player->Start(SaveGame("world.ovq", *std::move(script)), 240, 200, error)) << error;
+    ASSERT_TRUE(Play(2)) << player->error;
+    std::array<ImageBuffer, 2> pictures;
+    for (ImageBuffer& picture : pictures) {
+        ASSERT_NE(player->PlayerRenderEye({.pose = {.position = {0, 1.6f, 0}}}, 0), nullptr);
+        ASSERT_TRUE(ReadBackBuffer(player->device, picture));
+        RunShare<DrawCallbacks>(player->session).singleEyeFunction = {};
+    }
+    EXPECT_GT(MeanDifference(pictures[0], pictures[1]), 10);
 }
 
 TEST(PlayerPictures, LookTheSameOverOpenGl) {
