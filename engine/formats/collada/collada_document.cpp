@@ -37,18 +37,21 @@ const ColladaSource& SourceOfInput(ColladaDocument& document, pugi::xml_node inp
     return source;
 }
 
-std::vector<float> FloatsOf(pugi::xml_node list) {
-    std::vector<float> numbers;
+template <typename Number>
+std::vector<Number> NumbersOf(pugi::xml_node list) {
+    std::vector<Number> numbers;
     for (std::string_view text = list.child_value(), word; !(word = TakeWord(text)).empty();) {
         // Some programs write the decimal comma of their user's country.
         std::string mended;
         if (const size_t comma = word.find(','); comma != std::string_view::npos) {
             word = (mended = word).replace(comma, 1, ".");
         }
-        numbers.push_back(ParseFloat(word));
+        numbers.push_back(static_cast<Number>(ParseDouble(word)));
     }
     return numbers;
 }
+template std::vector<float> NumbersOf(pugi::xml_node);
+template std::vector<double> NumbersOf(pugi::xml_node);
 
 std::vector<int> IntsOf(pugi::xml_node list) {
     std::vector<int> numbers;

@@ -76,22 +76,24 @@ Mat4 LookAt(const Vec3& eye, const Vec3& target, const Vec3& up) {
     return {{x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, eye.x, eye.y, eye.z, 1}};
 }
 
-Mat4 LocalMatrix(pugi::xml_node node, ModelResult& result) {
-    Mat4 matrix;
+FarMatrix LocalMatrix(pugi::xml_node node, ModelResult& result) {
+    FarMatrix matrix;
     for (const pugi::xml_node step : node.children()) {
         const std::string_view kind = step.name();
         const std::vector<float> n = FloatsOf(step);
+        const std::vector<double> exact = NumbersOf<double>(step);
         const auto vector = [&](size_t i) { return Vec3{n[i], n[i + 1], n[i + 2]}; };
-        if (kind == "matrix") {
-            matrix = MatrixOf(n) * matrix;
+        if (kind == "matrix" && n.size() >= 16) {
+            matrix = MakeFarMatrix(MatrixOf(n), {exact[3], exact[7], exact[11]}) * matrix;
         } else if (kind == "translate" && n.size() >= 3) {
-            matrix = ComposeMatrix(vector(0)) * matrix;
+            matrix = MakeFarMatrix({}, {exact[0], exact[1], exact[2]}) * matrix;
         } else if (kind == "scale" && n.size() >= 3) {
-            matrix = ComposeMatrix({}, {}, vector(0)) * matrix;
+            matrix = FarMatrix{ComposeMatrix({}, {}, vector(0)), {}} * matrix;
         } else if (kind == "rotate" && n.size() >= 4) {
-            matrix = ComposeMatrix({}, RotationAbout(vector(0), n[3] * degreesToRadians)) * matrix;
+            const Quat turn = RotationAbout(vector(0), n[3] * degreesToRadians);
+            matrix = FarMatrix{ComposeMatrix({}, turn), {}} * matrix;
         } else if (kind == "lookat" && n.size() >= 9) {
-            matrix = LookAt(vector(0), vector(3), vector(6)) * matrix;
+            matrix = FarMatrix{LookAt(vector(0), vector(3), vector(6)), {}} * matrix;
         } else if (kind == "skew") {
             AddRemark(result, "The skew of nodes is not read.");
         }

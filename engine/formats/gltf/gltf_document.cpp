@@ -103,16 +103,16 @@ private:
         return value.is_null() ? valueIfNone : std::max(Below(value, largestInt, key), 0);
     }
 
-    template <size_t count>
-    std::array<float, count> Floats(const Json& object, std::string_view key,
-                                    std::array<float, count> values) {
+    template <size_t count, typename Number = float>
+    std::array<Number, count> Floats(const Json& object, std::string_view key,
+                                     std::array<Number, count> values) {
         const Json::array_t& list = List(object, key);
         for (size_t i = 0; i < count && !list.empty(); i++) {
             if (i >= list.size() || !list[i].is_number()) {
                 FailAt(key);
                 break;
             }
-            values[i] = list[i].get<float>();
+            values[i] = list[i].get<Number>();
         }
         return values;
     }
@@ -372,13 +372,16 @@ private:
         MatrixParts& parts = node.transform;
         parts = {Vector(object, "translation", 0), {w, x, y, z}, Vector(object, "scale", 1)};
         QuatNormalize(parts.rotation);
-        node.local = ComposeMatrix(parts.translation, parts.rotation, parts.scale);
+        Mat4 local = ComposeMatrix(parts.translation, parts.rotation, parts.scale);
+        ExactPoint place = Floats(object, "translation", ExactPoint());
         if (object.contains("matrix")) {
             using Numbers = std::array<float, 16>;
-            node.local =
-                std::bit_cast<Mat4>(Floats(object, "matrix", std::bit_cast<Numbers>(node.local)));
-            parts = DecomposeMatrix(node.local);
+            local = std::bit_cast<Mat4>(Floats(object, "matrix", std::bit_cast<Numbers>(local)));
+            parts = DecomposeMatrix(local);
+            const auto exact = Floats(object, "matrix", std::array<double, 16>());
+            place = {exact[12], exact[13], exact[14]};
         }
+        node.local = MakeFarMatrix(local, place);
         if (Member(object, "extensions").contains("EXT_mesh_gpu_instancing")) {
             AddRemark(result,
                       "Of meshes that EXT_mesh_gpu_instancing repeats, only one copy is read.");

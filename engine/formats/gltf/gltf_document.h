@@ -6,7 +6,7 @@
 #include <deque>
 
 #include "engine/formats/gltf/gltf_accessor.h"
-#include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/far_places.h"
 #include "engine/formats/model/model_files.h"
 
 enum class GltfMode { Triangles = 4, Strip = 5, Fan = 6 };
@@ -35,7 +35,7 @@ struct GltfNode {
     std::string name;
     int parent = -1, mesh = -1, skin = -1;
     MatrixParts transform;
-    Mat4 local; // the same, or the file's matrix
+    FarMatrix local; // the same, or the file's matrix
     bool inScene = false;
 };
 

@@ -12,7 +12,7 @@ constexpr int keysOfLongestAnimation = 64, mostKeysOfAnimation = 256;
 constexpr size_t mostNodesAsBones = 128; // of more, only those that are animated become bones
 constexpr float farFromChildren = 0.4f;  // of the object's radius
 
-std::vector<FarMatrix> ToWorld(const GltfDocument& document, const std::vector<Mat4>& locals) {
+std::vector<FarMatrix> ToWorld(const GltfDocument& document, const std::vector<FarMatrix>& locals) {
     const FarMatrix toSystem = {FileToSystem(FileAxes::YUp), {}};
     std::vector<FarMatrix> worlds(locals.size());
     for (const int i : document.nodeOrder) {
@@ -22,8 +22,8 @@ std::vector<FarMatrix> ToWorld(const GltfDocument& document, const std::vector<M
     return worlds;
 }
 
-std::vector<Mat4> LocalMatrices(const GltfDocument& document) {
-    std::vector<Mat4> locals;
+std::vector<FarMatrix> LocalMatrices(const GltfDocument& document) {
+    std::vector<FarMatrix> locals;
     for (const GltfNode& node : document.nodes) {
         locals.push_back(node.local);
     }
@@ -112,7 +112,7 @@ Quat Sample(const GltfChannel& channel, float time) {
 
 std::vector<FarMatrix> PosedWorlds(const GltfDocument& document,
                                    const std::vector<GltfChannel>& animation, float time) {
-    std::vector<Mat4> locals = LocalMatrices(document);
+    std::vector<FarMatrix> locals = LocalMatrices(document);
     std::vector<MatrixParts> poses;
     for (const GltfNode& node : document.nodes) {
         poses.push_back(node.transform);
@@ -127,7 +127,7 @@ std::vector<FarMatrix> PosedWorlds(const GltfDocument& document,
             (channel.path == GltfPath::Scale ? pose.scale : pose.translation) = {value.x, value.y,
                                                                                  value.z};
         }
-        locals[channel.node] = ComposeMatrix(pose.translation, pose.rotation, pose.scale);
+        locals[channel.node] = {ComposeMatrix(pose.translation, pose.rotation, pose.scale), {}};
     }
     return ToWorld(document, locals);
 }

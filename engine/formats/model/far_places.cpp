@@ -37,18 +37,23 @@ void MoveModelObject(Object3D& object, const Vec3& way) {
     PutObject(object, {PlaceOf(object).position + way, PlaceOf(object).rotation});
 }
 
-FarMatrix operator*(const Mat4& local, const FarMatrix& parent) {
+FarMatrix MakeFarMatrix(const Mat4& matrix, const ExactPoint& translation) {
+    FarMatrix far = {matrix, FarPlaceOf(translation)};
+    far.matrix[12] = static_cast<float>(translation[0] - far.place.x);
+    far.matrix[13] = static_cast<float>(translation[1] - far.place.y);
+    far.matrix[14] = static_cast<float>(translation[2] - far.place.z);
+    return far;
+}
+
+FarMatrix operator*(const FarMatrix& local, const FarMatrix& parent) {
+    const ExactPoint way = ExactSum(local.place, TranslationOf(local.matrix));
     ExactPoint point = ExactSum(parent.place, TranslationOf(parent.matrix));
     for (size_t axis = 0; axis < point.size(); axis++) {
         for (size_t row = 0; row < point.size(); row++) {
-            point[axis] += static_cast<double>(local[12 + row]) * parent.matrix[4 * row + axis];
+            point[axis] += way[row] * parent.matrix[4 * row + axis];
         }
     }
-    FarMatrix product = {local * parent.matrix, FarPlaceOf(point)};
-    product.matrix[12] = static_cast<float>(point[0] - product.place.x);
-    product.matrix[13] = static_cast<float>(point[1] - product.place.y);
-    product.matrix[14] = static_cast<float>(point[2] - product.place.z);
-    return product;
+    return MakeFarMatrix(local.matrix * parent.matrix, point);
 }
 
 Mat4 MatrixFrom(const FarMatrix& matrix, const Vec3& place) {

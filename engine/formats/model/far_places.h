@@ -25,8 +25,10 @@ struct FarMatrix {
     Mat4 matrix;
     Vec3 place;
 };
+// The matrix with this translation.
+FarMatrix MakeFarMatrix(const Mat4& matrix, const ExactPoint& translation);
 // First the one, then the other.
-FarMatrix operator*(const Mat4& local, const FarMatrix& parent);
+FarMatrix operator*(const FarMatrix& local, const FarMatrix& parent);
 // The same matrix from another place.
 Mat4 MatrixFrom(const FarMatrix& matrix, const Vec3& place);
 

@@ -31,7 +31,8 @@ struct ObjFile {
     std::vector<ObjObject> objects;
     std::vector<std::string> libraries;
     std::unordered_map<std::string, int> usedMaterials;
-    Vec3 placementOffset;
+    ScanOrigin offsetOrigin = {.far = farForMeshes};
+    Vec3 placementOffset; // relative to it
     bool hasLines = false, hasCurves = false;
 
     // What the next face gets, and what came since the last one.
@@ -119,7 +120,10 @@ void ReadComment(ObjFile& file, std::string_view line) {
         std::string numbers(line);
         std::replace(numbers.begin(), numbers.end(), ',', ' ');
         line = numbers;
-        file.placementOffset = TakeVec3(line).value_or(file.placementOffset);
+        if (const std::optional<ExactPoint> offset = TakeExactPoint(line)) {
+            file.offsetOrigin.place.reset();
+            file.placementOffset = RelativeToOrigin(file.offsetOrigin, *offset);
+        }
     }
 }
 
@@ -254,7 +258,7 @@ Vec4 ColourOf(const ObjFile& file, size_t position) {
 }
 
 [[nodiscard]] bool AddObjects(ObjFile& file, const std::vector<int>& materialIds,
-                              const Mat4& toSystem, ModelResult& result) {
+                              const Mat4& toSystem, const Vec3& place, ModelResult& result) {
     PolygonMesh mesh = {.maps = std::move(file.maps), .normals = std::move(file.normals)};
     for (Vec3& normal : mesh.normals) {
         normal = TransformedNormal(normal, toSystem);
@@ -291,7 +295,7 @@ Vec4 ColourOf(const ObjFile& file, size_t position) {
         }
         ModelSceneAddObject(result.scene, ObjectName(object.name, result.scene.nodes.size()),
                             std::move(built.object))
-            .position = PlaceOfScan(origin, FileAxes::YUp);
+            .position = PlaceOfScan(origin, FileAxes::YUp) + place;
     }
     return true;
 }
@@ -308,7 +312,8 @@ ModelResult ReadObjFile(const ModelSource& source, bool usePositionComment) {
     ModelResult result;
     const Mat4 toSystem = ComposeMatrix(usePositionComment ? file.placementOffset : Vec3()) *
                           FileToSystem(FileAxes::YUp);
-    if (!AddObjects(file, ReadMaterials(file, source, result), toSystem, result)) {
+    const Vec3 place = usePositionComment ? PlaceOfScan(file.offsetOrigin, FileAxes::YUp) : Vec3();
+    if (!AddObjects(file, ReadMaterials(file, source, result), toSystem, place, result)) {
         return RefuseModel("Error on .obj file. A face names a vertex that is not among its " +
                            std::to_string(file.positions.size()) + ".");
     }
@@ -321,7 +326,7 @@ ModelResult ReadObjFile(const ModelSource& source, bool usePositionComment) {
                           ColourOf(file, i));
         }
         ModelSceneAddObject(result.scene, ObjectName(file.name, 0), std::move(cloud), toSystem)
-            .position = PlaceOfScan(file.origin, FileAxes::YUp);
+            .position = PlaceOfScan(file.origin, FileAxes::YUp) + place;
     }
     if (file.hasLines) {
         AddRemark(result, linesLeftOut);

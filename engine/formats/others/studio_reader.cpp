@@ -273,7 +273,9 @@ void FitSize(ModelResult& result) {
         for (ModelNode& node : scene.nodes) {
             TransformModelObject(*node.object, ComposeMatrix({}, {}, Vec3{1, 1, 1} * factor));
         }
-        AddRemark(result, "The model was scaled by " + FormatShortest(factor) +
+        const double fourthDigit = std::pow(10, std::floor(std::log10(factor)) - 3);
+        const double told = std::round(factor / fourthDigit) * fourthDigit;
+        AddRemark(result, "The model was scaled by " + FormatShortest(static_cast<float>(told)) +
                               ": its farthest corner now lies " +
                               FormatShortest(largestSceneRadius) + " from its origin.");
     }

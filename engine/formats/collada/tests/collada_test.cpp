@@ -54,12 +54,12 @@ TEST(Collada, InstancesHaveTheirPlacesAndMaterials) {
 }
 
 TEST(Collada, PartsKeepTheirWayOnMaps) {
-    const ModelScene scene = Read(R"(<node><translate>900000 10000000 0</translate>
+    const ModelScene scene = Read(R"(<node><translate>900000.4 10000000 0</translate>
         <node><translate>0.5 0.1 0</translate><instance_geometry url="#shape"/></node></node>)")
                                  .scene;
     const Object3D& object = *scene.nodes.at(0).object;
     EXPECT_EQ((Vec3{object.x, object.y, object.z}), (Vec3{450000, 0, 5000000}));
-    ExpectNear(Position(object.vertices[0]), {0.25f, 0, 0.05f});
+    ExpectNear(Position(object.vertices[0]), {0.45f, 0, 0.05f});
 }
 
 // The polygon runs against its normals, as programs write it that turn the faces of what they

@@ -77,6 +77,15 @@ TEST(Gltf, EveryNodeOfAMeshGivesACopy) {
     ExpectNear(node.object->vertices[3].normal, {-0.6f, 0, -0.8f});
 }
 
+TEST(Gltf, NodesKeepTheirWayToEachOtherOnMaps) {
+    const ModelScene scene =
+        Read(R"("nodes": [{"mesh": 0, "translation": [457812.1, 0, -5428340.1]},
+                          {"mesh": 0, "translation": [457812.2, 0, -5428340.4]}])")
+            .scene;
+    const std::vector<ObjectVertex>& vertices = scene.nodes.at(0).object->vertices;
+    ExpectNear(Position(vertices.at(vertices.size() / 2)) - Position(vertices[0]), {0.1f, 0, 0.3f});
+}
+
 TEST(Gltf, MovedNodesBecomeBonesAndAnimationsFollowEachOther) {
     const ModelScene scene =
         Read(R"("nodes": [{"mesh": 0}], "animations": [)" + Moving(2, 5, "LINEAR") + "," +

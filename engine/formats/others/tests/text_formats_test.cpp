@@ -178,10 +178,13 @@ TEST(PointClouds, ScansOfLandKeepTheirShapeAndPlace) {
     const std::string asc = "450000.25 5400000.25 121.5\n450001.5 5400000.125 122\n";
     const std::string obj =
         "v 450000.25 121.5 -5400000.25\nv 450001.5 122 -5400000.125\nv 450001 123 -5400000\n";
+    const std::string offset =
+        "# position 450000.25,121.5,-5400000.25\nv 0 0 0\nv 1.25 0.5 0.125\n";
     const ModelScene scenes[] = {ReadPlyFile(SourceOf(BytesOfText(ply))).scene,
                                  ReadAscFile(SourceOf(BytesOfText(asc))).scene,
                                  ReadObjFile(SourceOf(BytesOfText(obj))).scene,
-                                 ReadObjFile(SourceOf(BytesOfText(obj + "f 1 2 3\n"))).scene};
+                                 ReadObjFile(SourceOf(BytesOfText(obj + "f 1 2 3\n"))).scene,
+                                 ReadObjFile(SourceOf(BytesOfText(offset))).scene};
     for (const ModelScene& scene : scenes) {
         const ModelNode& node = scene.nodes.at(0);
         const std::vector<ObjectVertex>& points = node.object->vertices;
