@@ -36,6 +36,13 @@ void SetPointerCallbacks(EditorProgram& program) {
     };
 }
 
+void LoseGamePointer(EditorProgram& program) {
+    PointerUse& use = RunShare<GamePointer>(CurrentSession(program)).use;
+    if (use == PointerUse::Steered && program.host->input.mouseCentred) {
+        use = PointerUse::Away;
+    }
+}
+
 void ShareGamePointer(EditorProgram& program) {
     GamePointer& pointer = RunShare<GamePointer>(CurrentSession(program));
     GameInput& input = program.host->input;
@@ -60,7 +67,7 @@ void ShareGamePointer(EditorProgram& program) {
         input.mouseY = program.host->viewportHeight / 2;
     } else if (isSteered && input.mouseCentred && program.window != nullptr) {
         // What the window was told last may be older than the game's move.
-        program.window->PointerPosition(input.mouseX, input.mouseY);
+        program.window->SteeringPointerPosition(input.mouseX, input.mouseY);
         input.mouseY -= program.layout.viewTop;
     }
 }

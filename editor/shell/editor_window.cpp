@@ -9,6 +9,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/projects/editor_start.h"
 #include "editor/projects/game_commands.h"
+#include "editor/projects/game_pointer.h"
 #include "editor/projects/module_windows.h"
 #include "editor/projects/modules.h"
 #include "editor/projects/new_scene.h"
@@ -124,7 +125,13 @@ MainWindowEvents EditorWindow::Events() {
             },
         .mouse = [this](const MouseEvent& event) { TakeMouseEvent(program, event); },
         .filesDropped = [this](const auto& paths) { TakeDroppedFiles(program, paths); },
-        .activated = [this](bool) { RequestFrame(program); },
+        .activated =
+            [this](bool isActive) {
+                if (!isActive) {
+                    LoseGamePointer(program);
+                }
+                RequestFrame(program);
+            },
         .closing = [this] { return MayClose(); },
     };
 }

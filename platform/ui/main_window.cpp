@@ -58,6 +58,8 @@ struct MainWindowState : QMainWindow {
     ToolBar* toolBar = nullptr;
     QPointer<QWidget> tip; // a label, which gets events until it is only a widget
     bool tipWaitsForInput = false;
+    QPoint pointerTarget;                           // of the last MovePointer
+    std::optional<X11PointerPosition> movedPointer; // where it was then
 
     bool frameWanted = false;
     QTimer frameTimer;
@@ -300,17 +302,31 @@ void MainWindow::SetTextInput(bool isWanted) {
 
 void MainWindow::PointerPosition(int& x, int& y) const {
     const QPointF points = state->viewport->mapFromGlobal(QPointF(QCursor::pos()));
-    const QPoint pixel =
-        X11PointerPosition(Viewport().window).value_or(state->viewport->PixelAt(points));
+    const std::optional<X11PointerPosition> pointer = FindX11Pointer(Viewport().window);
+    const QPoint pixel = pointer ? pointer->inWindow : state->viewport->PixelAt(points);
     x = pixel.x();
     y = pixel.y();
 }
 
 void MainWindow::MovePointer(int x, int y) {
-    if (!MoveX11Pointer(Viewport().window, {x, y})) {
+    const uint32_t window = Viewport().window;
+    if (!MoveX11Pointer(window, {x, y})) {
         const double scale = state->viewport->devicePixelRatioF();
         QCursor::setPos(state->viewport->mapToGlobal(QPointF(x / scale, y / scale)).toPoint());
     }
+    state->pointerTarget = {x, y};
+    state->movedPointer = FindX11Pointer(window);
+}
+
+void MainWindow::SteeringPointerPosition(int& x, int& y) const {
+    const std::optional<X11PointerPosition> pointer = FindX11Pointer(Viewport().window);
+    if (!pointer || !state->movedPointer) {
+        PointerPosition(x, y);
+        return;
+    }
+    const QPoint way = pointer->onScreen - state->movedPointer->onScreen;
+    x = state->pointerTarget.x() + way.x();
+    y = state->pointerTarget.y() + way.y();
 }
 
 bool MainWindow::MovesHiddenPointerOnly() const {

@@ -118,6 +118,9 @@ public:
     // Pixels from the viewport's top left corner.
     void PointerPosition(int& x, int& y) const;
     void MovePointer(int x, int y);
+    // Where the user has moved it from there, as if the window had stayed in its place: some move
+    // while they are restored.
+    void SteeringPointerPosition(int& x, int& y) const;
     bool MovesHiddenPointerOnly() const; // XWayland does, and the next movement undoes others
     void SetPointer(PointerShape shape);
     void SetPointer(const RgbaPicture& picture, int hotX, int hotY);

@@ -45,14 +45,17 @@ bool MoveX11Pointer(uint32_t window, QPoint pixel) {
     return connection != nullptr;
 }
 
-std::optional<QPoint> X11PointerPosition(uint32_t window) {
+std::optional<X11PointerPosition> FindX11Pointer(uint32_t window) {
     xcb_connection_t* connection = Connection();
     if (connection == nullptr) {
         return std::nullopt;
     }
     const auto reply =
         Owned(xcb_query_pointer_reply(connection, xcb_query_pointer(connection, window), nullptr));
-    return reply != nullptr ? std::optional(QPoint(reply->win_x, reply->win_y)) : std::nullopt;
+    if (reply == nullptr) {
+        return std::nullopt;
+    }
+    return {{{reply->win_x, reply->win_y}, {reply->root_x, reply->root_y}}};
 }
 
 bool MayChoosePlatform() {

@@ -15,6 +15,10 @@ bool MayChoosePlatform();
 // can't always tell from a real one.
 void AskForRepeatsWithoutReleases();
 
-// In the window's pixels. Qt's own functions round to points.
+// In pixels, from the window's corner and from the screen's. Qt's own functions round to points.
+struct X11PointerPosition {
+    QPoint inWindow;
+    QPoint onScreen;
+};
 bool MoveX11Pointer(uint32_t window, QPoint pixel);
-std::optional<QPoint> X11PointerPosition(uint32_t window);
+std::optional<X11PointerPosition> FindX11Pointer(uint32_t window);
