@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "editor/code/nodes_view.h"
+#include "editor/code/panes/text_keys.h"
 #include "editor/history/done_steps.h"
 #include "editor/projects/game_commands.h"
 #include "editor/projects/running_script.h"
@@ -417,6 +418,7 @@ bool HandleScriptEditorKey(EditorProgram& program, const KeyEvent& event) {
                          PressScriptPaneKey(View(program), OutlineOf(program), ShownScript(program),
                                             event, held.shift, ctrl, ClockSeconds());
     if (isTaken) {
+        TellOfLostLetters(program, event);
         RequestFrame(program);
     }
     return isTaken;

@@ -441,6 +441,7 @@ bool HandleShaderEditorKey(EditorProgram& program, const KeyEvent& event) {
     if (!presses.empty()) {
         pane.lastKeySeconds = ClockSeconds();
         ShowCursorColumn(pane, editor);
+        TellOfLostLetters(program, event);
     }
     return !presses.empty();
 }

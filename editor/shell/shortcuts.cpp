@@ -253,6 +253,7 @@ constexpr Shortcut shortcuts[] = {
     {F(3), alone, noPlaying, Just<PlayOrEdit>},
     {F(3), alone, Mode::Module | Mode::Working, Just<PlayOrEdit>, 0, Fires::Once,
      In<Mode::Game>}, // modes that hinder the start may have been switched on meanwhile
+    {F(3), alone, Mode::Sculpt | Mode::Module | Mode::Working, Post, CommandId::Play}, // tells why
     {Key::Space, ctrl, Mode::CodeEditor, TunePublicValues, 0, Fires::Once, In<Mode::Game>},
     {Key::Space, ctrl | shift, Mode::CodeEditor, TunePublicValues, 1, Fires::Once, In<Mode::Game>},
     {Key::Tab, shift, Mode::CodeEditor, Just<RestartGameInEditor>, 0, Fires::Once, In<Mode::Game>},

@@ -1,20 +1,34 @@
 #include "editor/code/panes/text_keys.h"
 
+#include "editor/state/requests.h"
 #include "platform/basics/utf8.h"
 #include "platform/ui/application.h"
 #include "platform/ui/messages.h"
 
 namespace {
 
+constexpr const char* lostLettersMessage =
+    "These texts keep the letters of Western European languages only. Each other one has become a "
+    "\"?\".";
+
+bool KeepsLetters(const std::string& text) {
+    return Utf8FromWindows1252(Windows1252FromUtf8(text)) == text;
+}
+
+std::string TypedText(const KeyEvent& event) {
+    std::string text;
+    for (const char32_t character : event.text) {
+        AppendUtf8(text, character);
+    }
+    return text;
+}
+
 std::string PastedText() {
     const std::string text = ClipboardText();
-    std::string western = Windows1252FromUtf8(text);
-    if (Utf8FromWindows1252(western) != text) {
-        ShowMessage({.text =
-                         "These texts keep the letters of Western European languages only. Each "
-                         "other one has become a \"?\"."});
+    if (!KeepsLetters(text)) {
+        ShowMessage({.text = lostLettersMessage});
     }
-    return western;
+    return Windows1252FromUtf8(text);
 }
 
 } // namespace
@@ -50,13 +64,15 @@ std::vector<TextKeyPress> TextKeysOf(const KeyEvent& event, bool shift, bool ctr
         presses.push_back(
             {TextKey::Character, static_cast<char>(event.key - 'A' + 'a'), shift, true});
     } else if (!ctrl) {
-        std::string text;
-        for (const char32_t character : event.text) {
-            AppendUtf8(text, character);
-        }
-        for (const char character : CleanPastedText(Windows1252FromUtf8(text))) {
+        for (const char character : CleanPastedText(Windows1252FromUtf8(TypedText(event)))) {
             presses.push_back({TextKey::Character, character, shift});
         }
     }
     return presses;
+}
+
+void TellOfLostLetters(EditorProgram& program, const KeyEvent& event) {
+    if (!KeepsLetters(TypedText(event))) {
+        ShowStatusText(program, lostLettersMessage);
+    }
 }

@@ -300,6 +300,14 @@ TEST_F(CodeEditors, RunningGameTakesTheFunctionAtTheCursor) {
     EXPECT_EQ(ErrorLines(), std::vector<int>{1});
 }
 
+TEST_F(CodeEditors, LettersThatTextsCannotKeepAreTold) {
+    Press(F(6));
+    Press('F', U"\u00e4");
+    EXPECT_EQ(program.statusTip.statusTipText, "");
+    Press('F', U"\u0430"); // a Russian one
+    EXPECT_THAT(program.statusTip.statusTipText, testing::HasSubstr("Western European"));
+}
+
 // The first click of a double one brings proposals, which move the lines below.
 TEST_F(CodeEditors, DoubleClickMarksTheWordThatWasClicked) {
     Scene().scripts[0] = "floor(speed);\ngetX(0);\ngetY(1);\n";

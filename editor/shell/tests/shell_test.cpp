@@ -206,6 +206,14 @@ TEST_F(Shell, ShiftAndFunctionKeysSlideTabs) {
     }
 }
 
+TEST_F(Shell, TheKeyThatPlaysTellsWhyNoGameStarts) {
+    Scene().faceSelectMode = 1;
+    Type({f3});
+    RunPostedCommands(program);
+    EXPECT_FALSE(CurrentSession(program).game->gameRunActive);
+    EXPECT_THAT(program.statusTip.statusTipText, testing::HasSubstr("No game starts"));
+}
+
 TEST_F(Shell, ShortcutsPostTheirCommands) {
     struct Case {
         const char* name;
