@@ -15,6 +15,15 @@ bool IsPictureOfGlass(std::span<const uint8_t> pixels) {
     return count > 0;
 }
 
+bool IsNowhereOpaque(std::span<const uint8_t> pixels) {
+    constexpr uint8_t almostOpaque = 252; // 99 percent
+    uint8_t most = 0;
+    for (size_t i = 3; i < pixels.size() && most <= almostOpaque; i += 4) {
+        most = std::max(most, pixels[i]);
+    }
+    return most > 0 && most <= almostOpaque;
+}
+
 bool HasClearAreas(std::span<const uint8_t> pixels, int width, int limit) {
     constexpr int side = 48, reach = 3; // places that are looked at across and down; pixels around
     constexpr int leastShare = 64;      // one place in so many

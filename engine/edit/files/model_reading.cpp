@@ -4,6 +4,7 @@
 
 #include "engine/edit/files/outer_meshes.h"
 #include "engine/formats/all/model_disk.h"
+#include "engine/image/glass_pictures.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/projects/project_reader.h"
 #include "platform/basics/utf8.h"
@@ -118,7 +119,7 @@ bool IsHalfTransparent(const ImageBuffer& picture) {
         seen += picture.pixels[i] >= nearlyClear ? 1 : 0;
         halfSeen += picture.pixels[i] >= nearlyClear && picture.pixels[i] < nearlyOpaque ? 1 : 0;
     }
-    return halfSeen * 3 > seen;
+    return halfSeen * 3 > seen || IsNowhereOpaque(picture.pixels);
 }
 
 } // namespace

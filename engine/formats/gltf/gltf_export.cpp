@@ -8,6 +8,7 @@
 #include "engine/formats/model/model_axes.h"
 #include "engine/formats/model/model_skin.h"
 #include "engine/formats/model/model_text.h"
+#include "engine/image/glass_pictures.h"
 #include "engine/image/png.h"
 #include "engine/mesh/transforms.h"
 
@@ -160,6 +161,9 @@ std::vector<std::string> NamesOfTargets(const GltfWriting& writing) {
 
 // How viewers are to draw the picture's alpha; empty: it is opaque.
 std::string AlphaModeOf(const ImageBuffer& picture) {
+    if (picture.hasAlpha && !picture.grey && IsNowhereOpaque(picture.pixels)) {
+        return "BLEND";
+    }
     constexpr uint8_t clear = 32, opaque = 224;
     size_t holes = 0, glass = 0;
     for (size_t i = 3; i < picture.pixels.size() && picture.hasAlpha && !picture.grey; i += 4) {

@@ -126,18 +126,20 @@ TEST_F(ModelFiles, MapCoordinatesPlacesAndGlassComeBack) {
     struct Case {
         const char* name;
         ObjectPlace place;
-        bool isGlass;
+        int opacity;
         std::vector<ExportType> types;
     };
     const std::vector<ExportType> all = {OwnMesh, Asc, Pcb, DirectX,       Xml3d,          Stl, Obj,
                                          Gltf,    Fbx, Ply, PlyPointCloud, ObjWithTextures};
-    for (const Case& c : {Case{"map", {{457812, -3.25f, 5428340}, {}}, false, all},
-                          Case{"placed", {{5, -6, 7}, {10, 30, 70}}, false, all},
-                          Case{"glass", {}, true, {Gltf, Fbx, ObjWithTextures}}}) {
+    for (const Case& c : {Case{"map", {{457812, -3.25f, 5428340}, {}}, 100, all},
+                          Case{"placed", {{5, -6, 7}, {10, 30, 70}}, 100, all},
+                          Case{"glass", {}, 30, {Gltf, Fbx, ObjWithTextures}},
+                          Case{"thin glass", {}, 5, {Gltf, Fbx, ObjWithTextures}},
+                          Case{"dark glass", {}, 95, {Gltf, Fbx, ObjWithTextures}}}) {
         SceneRecord written;
         ImageBuffer grey;
         ASSERT_TRUE(CreateImage(grey, 128, 128));
-        ASSERT_TRUE(TextureImageSet(written, 0, grey, {.opacity = c.isGlass ? 30 : 100}));
+        ASSERT_TRUE(TextureImageSet(written, 0, grey, {.opacity = c.opacity}));
         auto box = std::make_unique<Object3D>();
         CreateBoxMesh(*box, 0.1f, 0.2f, 0.3f);
         PutObject(*box, c.place);
@@ -158,7 +160,7 @@ TEST_F(ModelFiles, MapCoordinatesPlacesAndGlassComeBack) {
                     Import(into, type == Gltf ? Path("a/scene.gltf") : path, {.style = style})));
                 ExpectSameCorners(*read.worldObjects.at(0), *written.worldObjects[0]);
                 EXPECT_EQ(type != PlyPointCloud && read.worldObjects[0]->faces.at(0).ref == 1,
-                          c.isGlass);
+                          c.opacity < 100);
             }
         }
     }
