@@ -235,6 +235,17 @@ MainWindow::MainWindow(MainWindowEvents events)
 MainWindow::~MainWindow() = default;
 
 void MainWindow::Show(bool maximized) {
+    // Qt tells the window manager the smallest size in the pixels of the screen that it leaves.
+    state->winId(); // makes the handle
+    QWindow* handle = state->windowHandle();
+    QObject::connect(
+        handle, &QWindow::screenChanged, handle,
+        [handle] {
+            const QSize smallest = handle->minimumSize();
+            handle->setMinimumSize({});
+            handle->setMinimumSize(smallest);
+        },
+        Qt::QueuedConnection);
     if (maximized) {
         state->showMaximized();
     } else {

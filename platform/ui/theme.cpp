@@ -106,6 +106,16 @@ class Style : public QProxyStyle {
 public:
     Style() : QProxyStyle("Fusion") {}
 
+    // Some desktops have fonts of their own for these.
+    void polish(QWidget* widget) override {
+        QProxyStyle::polish(widget);
+        if (widget->inherits("QMenuBar") || widget->inherits("QMenu") ||
+            widget->inherits("QToolButton")) {
+            widget->setFont(QApplication::font());
+        }
+    }
+    using QProxyStyle::polish;
+
     void drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
                        const QWidget* widget) const override {
         switch (element) {

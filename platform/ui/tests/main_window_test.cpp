@@ -42,6 +42,14 @@ protected:
     Application application;
 };
 
+TEST_F(MainWindowTest, MenusKeepTheirFontWhereTheDesktopHasAnother) {
+    QApplication::setFont(QFont("DejaVu Serif", 30), "QMenuBar");
+    MainWindow window({});
+    window.SetMenu(std::array{MenuItem{0, 1, "Files"}});
+    window.Show();
+    EXPECT_EQ(Inside().menuBar()->font().family(), QApplication::font().family());
+}
+
 // Else a method for Chinese would compose text of the letters that are keys of the view.
 TEST_F(MainWindowTest, InputMethodsTakeLettersOfTextsAlone) {
     const auto mayTakeLetters = [] {
