@@ -111,6 +111,15 @@ void FlattenNodes(ModelScene& scene) {
     }
 }
 
+// Clouds of points are drawn in the colours of their vertices.
+void WhitenPoints(Object3D& object) {
+    for (ObjectVertex& vertex : object.vertices) {
+        if (object.faces.empty() && VertexColour(vertex) == Vec4()) {
+            SetVertexColour(vertex, {1, 1, 1, 1});
+        }
+    }
+}
+
 bool IsFinite(const Vec3& point) {
     return std::isfinite(point.x) && std::isfinite(point.y) && std::isfinite(point.z);
 }
@@ -156,6 +165,9 @@ bool MendNumbers(Skeleton& skeleton, ModelResult& result) {
 std::string CheckScene(ModelResult& result) {
     bool anything = false;
     for (ModelNode& node : result.scene.nodes) {
+        if (node.object) {
+            WhitenPoints(*node.object);
+        }
         if ((node.object && !MendNumbers(*node.object)) ||
             (node.skeleton && !MendNumbers(*node.skeleton, result))) {
             return "Positions in \"" + node.name + "\" are infinite or no numbers.";

@@ -43,13 +43,15 @@ bool IsFace(const MeshPolygon& polygon) {
     return polygon.cornerCount >= 3;
 }
 
-// The models whose meshes have faces.
+// The models whose meshes can be seen.
 std::vector<FbxShownMesh> FindShownMeshes(const FbxImportState& state,
                                           const std::vector<FbxGeometry>& geometries,
                                           ModelResult& result) {
-    std::vector<char> hasFaces;
+    std::vector<char> isSeen;
     for (const FbxGeometry& geometry : geometries) {
-        hasFaces.push_back(std::ranges::any_of(geometry.mesh.polygons, IsFace));
+        const bool isCloud =
+            state.isOurs && geometry.mesh.polygons.empty() && !geometry.mesh.positions.empty();
+        isSeen.push_back(isCloud || std::ranges::any_of(geometry.mesh.polygons, IsFace));
         if (!std::ranges::all_of(geometry.mesh.polygons, IsFace)) {
             AddRemark(result, linesLeftOut);
         }
@@ -57,7 +59,7 @@ std::vector<FbxShownMesh> FindShownMeshes(const FbxImportState& state,
     std::vector<FbxShownMesh> shown;
     for (int slot = 0; slot < std::ssize(state.slots); slot++) {
         const int mesh = state.slots[slot].meshIndex;
-        if (mesh >= 0 && hasFaces[mesh]) {
+        if (mesh >= 0 && isSeen[mesh]) {
             shown.push_back({slot, &geometries[mesh]});
         } else if (mesh >= 0) {
             AddRemark(result, "The mesh \"" + state.slots[slot].name + "\" has no faces.");

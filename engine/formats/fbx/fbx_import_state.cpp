@@ -725,7 +725,7 @@ void ReadOldTakes(Reading& reading, const FbxNode& takes) {
 std::optional<FbxImportState> ReadFbxImportState(const FbxNode& document, bool isText) {
     Reading reading;
     reading.state.isText = isText;
-    reading.state.keepsRoots = FbxChildText(document, "Creator") == fbxCreator;
+    reading.state.isOurs = FbxChildText(document, "Creator") == fbxCreator;
     ReadSettings(document, reading.state);
     reading.modelTemplate = ReadModelTemplate(document);
     ReadObjects(reading, FbxChild(document, "Objects"));

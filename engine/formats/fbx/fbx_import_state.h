@@ -99,7 +99,7 @@ constexpr float centimetresToUnits = 0.01f;
 
 struct FbxImportState {
     bool isText = false;
-    bool keepsRoots = false; // a figure's only top bone is its root, and gets none above it
+    bool isOurs = false; // this program wrote it: see fbxCreator
     // Rows: where the file's x, y and z point in the usual space, whose y is up and z to the front.
     Mat4 axes;
     float unitScale = 1; // centimetres to the unit

@@ -12,7 +12,8 @@
 
 constexpr std::string_view fbxBinaryMagic = "Kaydara FBX Binary";
 constexpr int maximumFbxDepth = 64;
-// In files of ours since version 1.1, a figure's top bone is the root that its import gave it.
+// In files of ours since version 1.1, a figure's only top bone is its root, which needs no other
+// one above it, and meshes without faces are clouds of points.
 constexpr std::string_view fbxCreator = "Brackfen FBX exporter, version 1.1";
 
 // How a file writes its values.

@@ -100,7 +100,7 @@ void NumberBones(const FbxImportState& state, const std::vector<char>& isBone, b
             tops.push_back(slot);
         }
     }
-    rig.slotOfBone = {(lean || state.keepsRoots) && tops.size() == 1 ? tops[0] : -1};
+    rig.slotOfBone = {(lean || state.isOurs) && tops.size() == 1 ? tops[0] : -1};
     rig.boneOfSlot.assign(isBone.size(), 0);
     for (int slot = 0; slot < std::ssize(isBone); slot++) {
         if (isBone[slot] && slot != rig.slotOfBone[0]) {

@@ -166,6 +166,31 @@ TEST_F(ModelFiles, MapCoordinatesPlacesAndGlassComeBack) {
     }
 }
 
+TEST_F(ModelFiles, CloudsOfPointsComeBack) {
+    using enum ExportType;
+    SceneRecord written;
+    AddWorldObject(written, DuplicateObject3D(Mesh(Sample::cloud)));
+    MakeCurrent(written, {false, 0});
+    const Vec4 red = {1, 0, 0, 1}, white = {1, 1, 1, 1};
+    for (ObjectVertex& point : written.worldObjects[0]->vertices) {
+        SetVertexColour(point, red);
+    }
+    Edit from = {written, bench};
+    for (const ExportType type : {OwnMesh, Asc, Pcb, DirectX, Xml3d, Obj, Fbx, Ply}) {
+        const std::string path = Path("a." + std::string(ExportExtensionWord(type)));
+        SCOPED_TRACE(path);
+        ASSERT_TRUE(IsDone(RunToEnd(from, [&](Edit& e) {
+            return ExportModelFile(e, {type, path});
+        })));
+        SceneRecord read;
+        Edit into = {read, bench};
+        ASSERT_TRUE(IsDone(Import(into, path)));
+        ExpectSameCorners(*read.worldObjects.at(0), *written.worldObjects[0]);
+        const ObjectVertex& point = read.worldObjects[0]->vertices.at(0);
+        EXPECT_EQ(VertexColour(point), type == Ply ? red : white);
+    }
+}
+
 TEST_F(ModelFiles, ExportsTellWhatTheyLeaveOut) {
     using enum ExportType;
     scene.vegetals.emplace_back();
