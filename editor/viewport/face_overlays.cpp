@@ -105,7 +105,7 @@ void SetFaces(VertexBuffer& buffer, const Object3D& shape, const std::vector<int
 
 void DrawVertexSquares(EditorProgram& program, ObjectRef object, std::span<const int> vertices,
                        ViewIcon square) {
-    constexpr float squaresInHeight = 180, smallestPoints = 4, towardsEye = 0.1f;
+    constexpr float squaresInHeight = 180, smallestPoints = 6, towardsEye = 0.1f;
     const Object3D& shape = ShownShape(program, object);
     const Projector project(program.device,
                             StandingPlacement(ObjectOf(CurrentScene(program), object)));
@@ -118,9 +118,9 @@ void DrawVertexSquares(EditorProgram& program, ObjectRef object, std::span<const
         }
     });
     square.texture = whiteTexture;
-    square.side = std::max(
-        std::round(static_cast<float>(program.device.screenHeight) / squaresInHeight),
-        smallestPoints * program.layout.pixelsPerPoint); // lines are as wide on large scales
+    square.side =
+        std::max(std::round(static_cast<float>(program.device.screenHeight) / squaresInHeight),
+                 smallestPoints * program.layout.pixelsPerPoint); // the corners of boxes cover less
     for (const int i : PointsToMark(places, square.side)) {
         DrawViewIcon(program.device, places[i], square);
     }
