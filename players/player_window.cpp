@@ -10,6 +10,7 @@
 #include <array>
 #include <csignal>
 #include <cstdio>
+#include <cstdlib>
 #include <vector>
 
 #include "platform/basics/utf8.h"
@@ -145,6 +146,10 @@ PlayerWindow::~PlayerWindow() {
 bool PlayerWindow::Open(const std::string& title, int width, int height, std::string& error) {
     // The GPU draws into X11 windows, whatever the user's SDL_VIDEODRIVER says.
     SDL_SetHintWithPriority(SDL_HINT_VIDEODRIVER, "x11", SDL_HINT_OVERRIDE);
+    // Input methods, such as those for Vietnamese, would take the letters that are keys of games.
+    setenv("XMODIFIERS", "@im=none", 1);
+    setenv("SDL_IM_MODULE", "none", 1);
+    setenv("IBUS_ADDRESS", "/dev/null", 1);
     // Who comes back from another program by a click on a button also presses it.
     SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");
     if (SDL_InitSubSystem(SDL_INIT_VIDEO | SDL_INIT_EVENTS) != 0) {
