@@ -70,6 +70,15 @@ HandShape ShapeOf(const HeadsetHand& hand) {
     return !hand.grip ? openHand : hand.trigger ? closedHand : pointingHand;
 }
 
+// The mouse is over the picture of the left eye. This is where the other one sees what it points
+// at.
+int PointerOfEye(int x, int width, const std::array<float, 4>& leftEye, const HeadsetEye& eye) {
+    const float place = static_cast<float>(x) / static_cast<float>(width);
+    const float slope = place * (leftEye[0] + leftEye[1]) - leftEye[0];
+    return static_cast<int>(
+        std::lround(static_cast<float>(width) * (slope + eye.left) / (eye.left + eye.right)));
+}
+
 } // namespace
 
 std::string ReadPlayerConf(const std::string& folder) {
@@ -429,6 +438,11 @@ const GpuTexture* Player::PlayerRenderEye(const HeadsetEye& eye, int number) {
         FindHands(view, scene.viewMatrix); // the script may have moved the camera
         SetProjectionForSize(device, device.screenWidth, device.screenHeight);
         SetViewMatrix(device, scene.viewMatrix);
+        int& pointer = host.input.mouseX;
+        const ScopedValue ofEye(
+            pointer, number == 0 || !lastSeen
+                         ? pointer
+                         : PointerOfEye(pointer, device.screenWidth, lastSeen->frustum, eye));
         RunCallback(session, draw);
         DrawOnEye(number); // whatever it has left
     } else {
