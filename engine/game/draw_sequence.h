@@ -25,7 +25,7 @@ struct DrawnMeshes {
 
 enum class DrawObjectMode { Added, Diffuse, World, Tree, Edges, EdgesSimple, Clone, CloneEdges };
 
-// A run share.
+// A thread share.
 struct DrawSequence {
     int drawObjectIndex = 0; // unchecked: the object may be gone by the time of the draw
     DrawObjectMode drawObjectMode = DrawObjectMode::Added;

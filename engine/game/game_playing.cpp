@@ -347,7 +347,7 @@ void BeginScriptRun(Session& session) {
     ResetRunShares(session);
     const GlowOptions& glow = SessionShare<GlowOptions>(session);
     RunShare<BeforeRun>(session) = {session.project.workFolder};
-    RunShare<LoadFolder>(session) = {session.project.workFolder};
+    ThreadShare<LoadFolder>(session) = {session.project.workFolder};
     RunShare<PanelLevels>(session) = {glow.glowLevel, glow.highlightLevel,
                                       session.scenes->mainScene->keyframeTrack.animationSpeed};
     RememberMainTables(session);

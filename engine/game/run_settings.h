@@ -1,34 +1,21 @@
 #pragma once
 
-// Run shares that the functions of one subject set and those of another, or the frame, read.
+// Shares that the functions of one subject set and those of another, or the frame, read.
 
 #include <string>
 
 #include "engine/math/vectors.h"
 #include "engine/render/noise_picture.h"
 
-// Where relative names of pictures and sounds start: the work folder that the game began with,
-// which chdir doesn't change. Empty: the project's folder.
-struct LoadFolder {
-    std::string loadFolder;
-};
+// ---- Run shares
 
 // What randomTextureUpdate makes the texture NOISE of.
 struct RandomTexture {
     std::vector<uint8_t> randomTexturePixels = MakeNoisePicture();
 };
 
-// The box in which newNurbs and modifyNurbs sample their surface.
-struct NurbsBounds {
-    Vec3 nurbsBoundsMin = {-4, -4, -4}, nurbsBoundsMax = {4, 4, 4};
-};
-
 struct TimeMachine {
     int timeMachineSwitch = 0; // not 0: the frame's picture is blended in by its inverse alpha
-};
-
-struct QuadStates {
-    bool quadStatesEnabled = true; // the functions that draw quads set their own render states
 };
 
 // Of petals, the particles that scripts draw.
@@ -36,6 +23,28 @@ struct ParticleScales {
     float particleRenderScale = 1; // of their whole picture; each new render target sets it to 1
     float petalsSizeScale = 1;
     float particleStepFar = -1; // beyond it from the eye they rest; not positive: nowhere
+};
+
+// Fills the view behind the scene, in the place of the usual background.
+struct GameBackground {
+    int backgroundTexture = -1; // of the device; -1: none
+};
+
+// ---- Thread shares
+
+// Where relative names of pictures and sounds start: the work folder that the game began with,
+// which chdir doesn't change. Empty: the project's folder.
+struct LoadFolder {
+    std::string loadFolder;
+};
+
+// The box in which newNurbs and modifyNurbs sample their surface.
+struct NurbsBounds {
+    Vec3 nurbsBoundsMin = {-4, -4, -4}, nurbsBoundsMax = {4, 4, 4};
+};
+
+struct QuadStates {
+    bool quadStatesEnabled = true; // the functions that draw quads set their own render states
 };
 
 // Of the quads, ribbons and lines that scripts draw. setColorQuad and its relatives set it.
@@ -47,11 +56,6 @@ struct QuadColor {
 // the other for objects that they draw with the built-in ones.
 struct ReflectionMatrices {
     Mat4 scriptReflection, builtInReflection;
-};
-
-// Fills the view behind the scene, in the place of the usual background.
-struct GameBackground {
-    int backgroundTexture = -1; // of the device; -1: none
 };
 
 // For scenes that the game loads from now on; the others keep theirs.

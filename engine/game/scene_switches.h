@@ -29,6 +29,7 @@ struct FixedObjects {
     MeshMerger fixedObjects;
 };
 
+// A thread share.
 struct BufferObjectOptions {
     int bufferTextureOffset = 0; // added to the textures of objects that are read from a string
 };
@@ -37,13 +38,13 @@ struct Interactions {
     int interactionsSwitch = 0; // not 0: the editor's mouse tools work during the game
 };
 
-// A picture of square cells, which scripts fill with what they have drawn.
+// A thread share: a picture of square cells, which scripts fill with what they have drawn.
 struct ProbeImage {
     ImageBuffer probeImage;
     int probeCellSize = 0;
 };
 
-// What a script has chosen to draw into.
+// A thread share: what a script has chosen to draw into.
 struct ScriptRenderTarget {
     int target = screenTargetId;
     int scale = 0; // not 0: the picture has the proportions of the view

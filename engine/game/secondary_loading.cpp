@@ -8,8 +8,8 @@
 #include "engine/game/game_device.h"
 #include "engine/game/game_files.h"
 #include "engine/game/run_settings.h"
-#include "engine/game/run_shares.h"
 #include "engine/game/secondary_scenes.h"
+#include "engine/game/thread_shares.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/drawing/shading_switch.h"
 #include "engine/scene/name_tags.h"
@@ -24,7 +24,7 @@
 namespace {
 
 unsigned LoadFlags(Session& session, const SecondaryFile& file) {
-    const SecondaryLoadOptions& options = RunShare<SecondaryLoadOptions>(session);
+    const SecondaryLoadOptions& options = ThreadShare<SecondaryLoadOptions>(session);
     unsigned flags = options.textureLoadMode | loadSecondaryScene | keepEffectSet;
     if (session.scenes->mainScene->shadersMethod[0] == 1) {
         flags |= forceFullShadowMaps;
@@ -60,7 +60,7 @@ SecondaryScene& CreateSecondaryScene(Session& session, int slot) {
     SceneRecord& scene = *secondary.scene;
     InitEditorDefaults(scene, device);
     SetSceneOption(scene, volumesWithEnds);
-    scene.shadowVolumeExtent = RunShare<NewSceneShadows>(session).shadowLengthSetting;
+    scene.shadowVolumeExtent = ThreadShare<NewSceneShadows>(session).shadowLengthSetting;
     const CameraView camera = GameCameraOf(main);
     SetSceneCamera(scene, camera.eye, camera.target);
     TakeEffectsOfMainScene(session, scene);
@@ -98,7 +98,7 @@ std::string LoadSecondaryProject(Session& session, SecondaryScene& secondary,
     if (!file.sharedObjects) {
         secondary.lightmapTable = data.lightmaps;
     }
-    if (!file.sharedTextures && !RunShare<SecondaryLoadOptions>(session).basicTextures) {
+    if (!file.sharedTextures && !ThreadShare<SecondaryLoadOptions>(session).basicTextures) {
         FreeTextureSlot(*data.textures, noiseTexture);
         FreeTextureSlot(*data.textures, discTexture);
     }

@@ -10,7 +10,7 @@ struct SceneRecord;
 struct SecondaryScene;
 struct Session;
 
-// A run share.
+// A thread share.
 struct SecondaryLoadOptions {
     bool basicTextures = true;    // the noise and the disc
     bool deferredLoading = false; // textures come in while the game runs

@@ -2,7 +2,7 @@
 
 #include "engine/game/game_camera.h"
 #include "engine/game/run_settings.h"
-#include "engine/game/run_shares.h"
+#include "engine/game/thread_shares.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/render/effect_sources.h"
 #include "engine/render/render_device.h"
@@ -66,6 +66,6 @@ bool DrawTargetWithSharpening(Session& session, int targetId, int x, int y, int 
                             .width = width,
                             .height = height,
                             .sharpness = settings.fsrSharpness,
-                            .color = RunShare<QuadColor>(session).quadColor});
+                            .color = ThreadShare<QuadColor>(session).quadColor});
     return true;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
-// What the functions that draw texts and sprites look up. Both records are run shares.
+// What the functions that draw texts and sprites look up. The sprites are a run share, the
+// parameters a thread share.
 
 #include <cstdint>
 #include <string>

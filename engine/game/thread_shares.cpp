@@ -6,6 +6,7 @@
 
 #include "engine/game/game_device.h"
 #include "engine/game/secondary_scenes.h"
+#include "engine/game/thread_device.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/script/gate.h"
 #include "engine/session/game_host.h"
@@ -22,10 +23,13 @@ struct ThreadPlace {
     std::weak_ptr<SceneRecord> scene, textureScene; // gone or not set: the main scene
     std::weak_ptr<TextureManager> textures, lightmaps;
     ThreadShares shares;
+    std::vector<std::function<void()>> choices; // see KeepForEachThread
+    ThreadDevice device;
 
     ChosenScenes others, atStart;
     std::shared_ptr<TextureManager> othersTextures, othersLightmaps;
-    std::vector<int> swappedSlots; // of duplicates, see SwapView
+    std::optional<ThreadDeviceScope> deviceScope; // in calls that the interface thread makes
+    std::vector<int> swappedSlots;                // of duplicates, see SwapView
 };
 
 // A run share.
@@ -157,7 +161,17 @@ void UseTablesOfOthers(Session& session, ThreadPlace& place) {
 // ---- Turns
 
 void PrepareThread(Session& session, const ScriptContext& thread, const ScriptProgram& program) {
-    ThreadPlace& place = RunShare<ThreadPlaces>(session).ofThread[&thread] = {};
+    const ScriptContext* caller = RunningScriptContext();
+    const ThreadPlace* creator = caller != nullptr ? PlaceOf(session, *caller) : nullptr;
+    ThreadDevice device =
+        creator != nullptr ? creator->device : DeviceAsChosen(*session.host->device);
+    auto& places = RunShare<ThreadPlaces>(session).ofThread;
+    places.erase(&thread); // of an earlier function
+    ThreadPlace& place = places[&thread];
+    place.device = std::move(device);
+    for (const auto& make : SessionShare<ThreadChoices>(session).makers) {
+        place.choices.push_back(make(session));
+    }
     place.textureScene = KeepScene(session, session.scenes->textureScene);
     place.shares = RunShare<ThreadShares>(session);
     std::vector<int>& runningSlots = place.shares.Get<SecondarySceneStack>().slots;
@@ -167,6 +181,14 @@ void PrepareThread(Session& session, const ScriptContext& thread, const ScriptPr
         if (secondary != session.scenes->currentModuleScene) {
             runningSlots.push_back(secondary->slot);
         }
+    }
+}
+
+// The second call undoes the first.
+void ExchangeChoices(Session& session, ThreadPlace& place) {
+    std::swap(RunShare<ThreadShares>(session), place.shares);
+    for (const std::function<void()>& exchange : place.choices) {
+        exchange();
     }
 }
 
@@ -181,9 +203,10 @@ void BeginTurn(Session& session, const ScriptContext& thread, bool hasDevice) {
     scenes.textureScene = SceneOrMain(session, place->textureScene);
     place->atStart = {scenes.currentScene, scenes.textureScene};
     ShowOwnDuplicate(session, *place);
-    std::swap(RunShare<ThreadShares>(session), place->shares);
+    ExchangeChoices(session, *place);
     if (hasDevice) {
         UseOwnTables(session, *place);
+        place->deviceScope.emplace(session, place->device);
     }
 }
 
@@ -193,9 +216,10 @@ void EndTurn(Session& session, const ScriptContext& thread, bool hasDevice) {
         return;
     }
     if (hasDevice) {
+        place->deviceScope.reset();
         UseTablesOfOthers(session, *place);
     }
-    std::swap(RunShare<ThreadShares>(session), place->shares);
+    ExchangeChoices(session, *place);
     HideOwnDuplicate(session, *place);
     Scenes& scenes = *session.scenes;
     if (scenes.currentScene != place->atStart.current) {
@@ -211,6 +235,8 @@ void EndTurn(Session& session, const ScriptContext& thread, bool hasDevice) {
 } // namespace
 
 void InitThreadShares(Session& session) {
+    KeepForEachThread(
+        session, [](Session & its) -> auto& { return its.project.workFolder; });
     SetScriptTurns(*session.script,
                    {.prepare =
                         [&session](const ScriptContext& thread, const ScriptProgram& program) {

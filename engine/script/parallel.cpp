@@ -199,6 +199,13 @@ void StartParallelFunction(ScriptContext& caller, const ScriptFunction& function
     }
 }
 
+bool HasScriptThreads(const ScriptState& state) {
+    const std::lock_guard guard(state.threads->mutex);
+    return std::ranges::any_of(state.threads->records, [](const ScriptThread& thread) {
+        return thread.program != nullptr;
+    });
+}
+
 bool HasParallelFunctions(const ScriptProgram& program) {
     ScriptThreads& threads = *program.state.threads;
     const std::lock_guard guard(threads.mutex);

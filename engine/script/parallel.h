@@ -14,6 +14,8 @@ constexpr int runOnce = -1;
 // doesn't wait, as four of them could wait for each other, but gets a script error.
 void StartParallelFunction(ScriptContext& caller, const ScriptFunction& function);
 
+// Also those that pause, of any program.
+bool HasScriptThreads(const ScriptState& state);
 bool HasParallelFunctions(const ScriptProgram& program);
 void WaitForParallelFunctions(const ScriptProgram& program);
 // For a script. A parallel function waits neither for itself nor for others that are waiting here.

@@ -6,7 +6,7 @@
 
 #include "engine/math/vectors.h"
 
-// A run share of scripts. Rows follow z, and the heights of a row follow x.
+// A thread share of scripts. Rows follow z, and the heights of a row follow x.
 struct QuarterGrid {
     std::array<std::array<float, 4>, 4> quarterHeights = {};
 };

@@ -12,7 +12,7 @@
 #include <span>
 #include <string_view>
 
-#include "engine/game/run_shares.h"
+#include "engine/game/thread_shares.h"
 #include "engine/script/call.h"
 
 struct GameHost;

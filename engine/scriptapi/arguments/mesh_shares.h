@@ -61,12 +61,12 @@ struct QuadFrame {
     Vec3 rayHitPoint, quadNormal, quadTangent, quadCotangent;
 };
 
-// The buffer of an added object that a script writes into; null: none.
+// A thread share: the buffer of an added object that a script writes into; null: none.
 struct LockedBuffer {
     std::shared_ptr<VertexBuffer> lockedBuffer;
 };
 
-// For the bodies that are made next.
+// A thread share: for the bodies that are made next.
 struct PropDefaults {
     float defaultPropResponse = 0.5f, defaultPropFriction = 0.3f;
 };

@@ -26,10 +26,10 @@ ShapeMark MarkOfShape(const Object3D& object) {
 
 void SelectCurrentObject(const ScriptCall& call, SceneRecord& scene, ObjectRef object) {
     const bool isInMainScene = &scene == call.session->scenes->mainScene.get();
-    RunShare<CurrentObject>(call) = {.currentObject = StateOf(scene, object).id,
-                                     .lastPlace = object,
-                                     .isInMainScene = isInMainScene,
-                                     .secondaryScene = KeepScene(*call.session, &scene)};
+    ThreadShare<CurrentObject>(call) = {.currentObject = StateOf(scene, object).id,
+                                        .lastPlace = object,
+                                        .isInMainScene = isInMainScene,
+                                        .secondaryScene = KeepScene(*call.session, &scene)};
     if (!object.added) {
         const auto [shape, isFirst] = SceneRunShare<SelectedShapes>(scene).marks.emplace(
             StateOf(scene, object).id, ShapeMark());
@@ -57,7 +57,7 @@ Object3D* CurrentMeshToChange(const ScriptCall& call) {
 }
 
 std::optional<PlacedObject> FindCurrentObject(const ScriptCall& call) {
-    CurrentObject& current = RunShare<CurrentObject>(call);
+    CurrentObject& current = ThreadShare<CurrentObject>(call);
     // Scenes that scripts free last until no script runs.
     SceneRecord* scene = current.isInMainScene ? call.session->scenes->mainScene.get()
                                                : current.secondaryScene.lock().get();

@@ -16,8 +16,8 @@ struct CollisionResult {
     int lastHitFace = -1;
 };
 
-// A run share: what the functions that build and change meshes work on, whatever scene scripts work
-// on meanwhile.
+// A thread share: what the functions that build and change meshes work on, whatever scene scripts
+// work on meanwhile.
 struct CurrentObject {
     ObjectId currentObject = 0; // 0: none
     ObjectRef lastPlace;        // where it was found last, which saves the search

@@ -26,7 +26,7 @@ GameFile ProjectFilePath(const ScriptCall& call, int argument) {
 }
 
 GameFile LoadPath(const ScriptCall& call, int argument) {
-    const std::string& folder = RunShare<LoadFolder>(call).loadFolder;
+    const std::string& folder = ThreadShare<LoadFolder>(call).loadFolder;
     return FileBelow(call, call.Text(argument),
                      folder.empty() ? ProjectFolder(call.session->project) : folder);
 }

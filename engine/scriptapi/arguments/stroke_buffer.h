@@ -1,6 +1,6 @@
 #pragma once
 
-// A run share: the drawing that was measured last, as the comparison scaled it. patternDrawlines
+// A thread share: the drawing that was measured last, as the comparison scaled it. patternDrawlines
 // shows it.
 
 #include <vector>

@@ -44,7 +44,7 @@ Prop* CloneBodyAt(const ScriptCall& call, int argument) {
 
 BodyRules BodyRulesOf(const ScriptCall& call) {
     const PhysicsSettings& settings = RunShare<PhysicsSettings>(call);
-    const PropDefaults& defaults = RunShare<PropDefaults>(call);
+    const PropDefaults& defaults = ThreadShare<PropDefaults>(call);
     return {.mulMass = settings.mulMass,
             .kMass = settings.kMass,
             .restitution = defaults.defaultPropResponse,

@@ -13,7 +13,7 @@ constexpr std::string_view usualPalette = "PALETTE";
 constexpr std::string_view noShader = "Shader not initialized.";
 
 DrawSequence& DrawOf(const ScriptCall& call) {
-    return RunShare<DrawSequence>(call);
+    return ThreadShare<DrawSequence>(call);
 }
 
 // ---- What is drawn, and where

@@ -23,7 +23,7 @@ int32_t ChooseMorph(ScriptCall& call) {
 // For the script's next draws. The scene's own draws go on showing the object's morph.
 int32_t MorphDrawnObject(ScriptCall& call) {
     SceneRecord& scene = CurrentScene(call);
-    const int object = RunShare<DrawSequence>(call).drawObjectIndex;
+    const int object = ThreadShare<DrawSequence>(call).drawObjectIndex;
     if (!IsAddedObject(scene, object)) {
         return call.Fail(noSuchAddedObject, 0);
     }

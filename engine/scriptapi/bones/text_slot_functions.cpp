@@ -245,4 +245,8 @@ constexpr ScriptHandler handlers[] = {
 
 void BindBonesTextSlotFunctions(Session& session) {
     BindHandlers(session, handlers);
+    KeepForEachThread(
+        session, [](Session & its) -> auto& { return RunShare<ScreenTextSlots>(its).textScale; });
+    KeepForEachThread(
+        session, [](Session & its) -> auto& { return RunShare<ScreenTextSlots>(its).textColour; });
 }

@@ -92,4 +92,6 @@ constexpr ScriptHandler handlers[] = {
 
 void BindCollisionsProbeFunctions(Session& session) {
     BindHandlers(session, handlers);
+    KeepForEachThread(
+        session, [](Session & its) -> auto& { return SessionShare<FaceMargin>(its); });
 }

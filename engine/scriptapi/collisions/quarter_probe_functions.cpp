@@ -14,7 +14,7 @@ QuarterPatch PatchOf(const ScriptCall& call, int first) {
 
 SceneMesh LiftedMesh(const ScriptCall& call, ObjectRef object, const QuarterPatch& patch,
                      bool lowDetail) {
-    const QuarterGrid& grid = RunShare<QuarterGrid>(call);
+    const QuarterGrid& grid = ThreadShare<QuarterGrid>(call);
     const Mat4 placement = PlacementBy(patch.position, patch.rotation);
     SceneMesh mesh = MeshPlacedBy(call, object, placement, lowDetail);
     for (const ObjectVertex& vertex : mesh.probed.mesh->vertices) {

@@ -19,7 +19,7 @@
 namespace {
 
 DrawSequence& DrawOf(const ScriptCall& call) {
-    return RunShare<DrawSequence>(call);
+    return ThreadShare<DrawSequence>(call);
 }
 
 // ---- Selecting
@@ -316,7 +316,7 @@ int32_t DrawAsScene(ScriptCall& call) {
         return 0;
     }
     const DeviceScope scope(*scene.device);
-    SetReflectionMatrix(*scene.device, RunShare<ReflectionMatrices>(call).builtInReflection);
+    SetReflectionMatrix(*scene.device, ThreadShare<ReflectionMatrices>(call).builtInReflection);
     ScenePass pass(*call.session->drawing, scene);
     SetPassStates(pass);
 

@@ -87,7 +87,7 @@ int32_t DrawStrokes(ScriptCall& call) {
     RenderDevice& device = DeviceOf(call);
     const auto width = static_cast<float>(CurrentTargetWidth(device) / 2);
     const auto height = static_cast<float>(CurrentTargetHeight(device) / 2);
-    for (const auto& [start, end] : RunShare<StrokeBuffer>(call).strokeBuffer) {
+    for (const auto& [start, end] : ThreadShare<StrokeBuffer>(call).strokeBuffer) {
         DrawThickLine2D(device, {.from = {width * start.x, height * start.y},
                                  .to = {width * end.x, height * end.y},
                                  .fromHalfWidth = halfWidth,

@@ -174,7 +174,7 @@ enum class Locked { Vertices, Indices };
 
 // One at a time: what was open before is closed.
 void Unlock(const ScriptCall& call) {
-    if (const auto buffer = std::exchange(RunShare<LockedBuffer>(call).lockedBuffer, nullptr)) {
+    if (const auto buffer = std::exchange(ThreadShare<LockedBuffer>(call).lockedBuffer, nullptr)) {
         VertexBufferUnlock(*buffer);
         VertexBufferUnlockIndices(*buffer);
     }
@@ -186,13 +186,13 @@ int32_t Lock(ScriptCall& call) {
         return 0;
     }
     const auto buffer = OwnBuffer(CurrentScene(call), call.Int(0));
-    if (buffer != RunShare<LockedBuffer>(call).lockedBuffer) {
+    if (buffer != ThreadShare<LockedBuffer>(call).lockedBuffer) {
         Unlock(call);
     }
     if (buffer != nullptr) {
         (part == Locked::Vertices ? VertexBufferLock : VertexBufferCreateIndexResource)(*buffer);
     }
-    RunShare<LockedBuffer>(call).lockedBuffer = buffer;
+    ThreadShare<LockedBuffer>(call).lockedBuffer = buffer;
     NoteWritten(call, buffer);
     return 0;
 }

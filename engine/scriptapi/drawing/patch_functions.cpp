@@ -34,7 +34,7 @@ int32_t GetOfFrame(ScriptCall& call) {
 // ---- Heights
 
 int32_t SetRow(ScriptCall& call) {
-    if (auto* row = ElementAt(call, 0, RunShare<QuarterGrid>(call).quarterHeights)) {
+    if (auto* row = ElementAt(call, 0, ThreadShare<QuarterGrid>(call).quarterHeights)) {
         *row = {call.Float(1), call.Float(2), call.Float(3), call.Float(4)};
     }
     return 0;
@@ -43,7 +43,7 @@ int32_t SetRow(ScriptCall& call) {
 // The first 16 numbers of a variable.
 int32_t SetRows(ScriptCall& call) {
     const std::span<float> values = FloatsOf(call, FindNumberedVariable(call, 0));
-    auto& heights = RunShare<QuarterGrid>(call).quarterHeights;
+    auto& heights = ThreadShare<QuarterGrid>(call).quarterHeights;
     for (size_t i = 0; i < std::min<size_t>(values.size(), 16); i++) {
         heights[i / 4][i % 4] = values[i];
     }
@@ -67,7 +67,7 @@ int32_t GiveRowsToEffect(ScriptCall& call) {
 int32_t MovePoint(ScriptCall& call) {
     const Vec3 point = call.Vector(0);
     const float height =
-        QuarterHeight(RunShare<QuarterGrid>(call), point, call.Vector(2), call.Vector(4));
+        QuarterHeight(ThreadShare<QuarterGrid>(call), point, call.Vector(2), call.Vector(4));
     call.SetVector(0, point + call.Vector(1) * height);
     return 0;
 }

@@ -11,7 +11,7 @@
 
 namespace {
 
-// A run share: where gradients end.
+// A thread share: where gradients end.
 struct SecondQuadColor {
     Vec4 quadColor2 = {1, 1, 1, 1};
 };
@@ -24,13 +24,13 @@ Vec4 ColorFrom(const ScriptCall& call, int first) {
 template <class Share, Vec4 Share::*color>
 int32_t SetColor(ScriptCall& call) {
     const Vec3 rgb = VectorFrom(call, 0);
-    RunShare<Share>(call).*color = {rgb.x, rgb.y, rgb.z, 1};
+    ThreadShare<Share>(call).*color = {rgb.x, rgb.y, rgb.z, 1};
     return 0;
 }
 
 template <class Share, Vec4 Share::*color>
 int32_t SetColorAndAlpha(ScriptCall& call) {
-    RunShare<Share>(call).*color = ColorFrom(call, 0);
+    ThreadShare<Share>(call).*color = ColorFrom(call, 0);
     return 0;
 }
 
@@ -46,7 +46,7 @@ constexpr OwnQuadStates blendedInDepth = {.depthTest = true, .alphaTest = true, 
 class UsualStates {
 public:
     UsualStates(const ScriptCall& call, const OwnQuadStates& states) {
-        if (RunShare<QuadStates>(call).quadStatesEnabled) {
+        if (ThreadShare<QuadStates>(call).quadStatesEnabled) {
             scope.emplace(DeviceOf(call), states);
         }
     }
@@ -75,7 +75,7 @@ int32_t DrawQuad(ScriptCall& call) {
     const float angle = kind.isRotated ? call.Float(next++) : 0;
     Vec4 map = kind.hasMap ? ColorFrom(call, next) : Vec4{0, 0, 1, 1};
     next += kind.hasMap ? 4 : 0;
-    const Vec4 c = kind.hasColor ? ColorFrom(call, next) : RunShare<QuadColor>(call).quadColor;
+    const Vec4 c = kind.hasColor ? ColorFrom(call, next) : ThreadShare<QuadColor>(call).quadColor;
 
     const UsualStates states(call, kind.states);
     if (kind.canBeSharpened && DrawTargetWithSharpening(*call.session, call.Int(0), x, y, w, h)) {
@@ -83,7 +83,7 @@ int32_t DrawQuad(ScriptCall& call) {
     }
     RenderDevice& device = DeviceOf(call);
     if (!kind.isRotated && !kind.hasDepth && DeviceTexture(call, 0) < 0 &&
-        RunShare<QuadFlip>(call).showsTargetsFlipped) {
+        ThreadShare<QuadFlip>(call).showsTargetsFlipped) {
         map = {map.x, 1 - map.y, map.z, 1 - map.w};
     }
     SetCurrentTexture(device, DeviceTexture(call, 0));
@@ -110,8 +110,8 @@ int32_t DrawGradient(ScriptCall& call) {
     const UsualStates states(call, opaque);
     SetCurrentTexture(device, DeviceTexture(call, 0));
     const Vec4 map = ColorFrom(call, 5);
-    const Vec4& a = RunShare<QuadColor>(call).quadColor;
-    const Vec4& b = RunShare<SecondQuadColor>(call).quadColor2;
+    const Vec4& a = ThreadShare<QuadColor>(call).quadColor;
+    const Vec4& b = ThreadShare<SecondQuadColor>(call).quadColor2;
     DrawQuad2DColors(device, static_cast<float>(call.Int(1)), static_cast<float>(call.Int(2)),
                      static_cast<float>(call.Int(3)), static_cast<float>(call.Int(4)), map.x, map.y,
                      map.z, map.w, a.x, a.y, a.z, a.w, b.x, b.y, b.z, b.w, call.Int(9) != 0);
@@ -124,7 +124,7 @@ int32_t DrawDepthRectangle(ScriptCall& call) {
     constexpr int fewestArguments = 5;
     const int size = call.count > fewestArguments ? 4 : 3;
     const auto number = [&call](int i) { return static_cast<float>(call.Int(i)); };
-    const Vec4& c = RunShare<QuadColor>(call).quadColor;
+    const Vec4& c = ThreadShare<QuadColor>(call).quadColor;
     DrawQuad2DDepthAlpha(DeviceOf(call), call.Float(2), 1, number(0), number(1), number(size),
                          number(size + 1), 0, 0, 1, 1, c.x, c.y, c.z, c.w);
     return 0;
@@ -134,7 +134,7 @@ int32_t DrawBase(ScriptCall& call) {
     RenderDevice& device = DeviceOf(call);
     const QuadStatesScope states(device, opaque);
     const Vec4 map = ColorFrom(call, 4);
-    const Vec4& c = RunShare<QuadColor>(call).quadColor;
+    const Vec4& c = ThreadShare<QuadColor>(call).quadColor;
     DrawQuad2DAlpha(device, static_cast<float>(call.Int(0)), static_cast<float>(call.Int(1)),
                     static_cast<float>(call.Int(2)), static_cast<float>(call.Int(3)), map.x, map.y,
                     map.z, map.w, c.x, c.y, c.z, c.w);
@@ -158,7 +158,7 @@ int32_t DrawSharpenedQuad(ScriptCall& call) {
                                   .width = call.Int(1),
                                   .height = call.Int(2),
                                   .sharpness = call.Float(5),
-                                  .color = RunShare<QuadColor>(call).quadColor});
+                                  .color = ThreadShare<QuadColor>(call).quadColor});
     SetRenderState(device, renderDepth, depthOn);
     SetRenderState(device, renderAlphaTest, alphaTestOff);
     return 0;

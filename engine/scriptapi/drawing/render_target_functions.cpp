@@ -19,7 +19,7 @@
 
 namespace {
 
-// A run share: the clip planes of the projections that targets get.
+// A thread share: the clip planes of the projections that targets get.
 struct TargetPlanes {
     float frontPlane = 0.01f, backPlane = 6666;
 };
@@ -40,14 +40,14 @@ int32_t SetTarget(ScriptCall& call) {
     if (target != screenTargetId && RenderTargetIndex(target) < 0) {
         return 0;
     }
-    RunShare<ScriptRenderTarget>(call) = {target, scale > 0};
+    ThreadShare<ScriptRenderTarget>(call) = {target, scale > 0};
     RunShare<ParticleScales>(call).particleRenderScale = 1;
     SetRenderState(device, renderDepth, depthOn);
     SetRenderState(device, renderTarget, target);
     SetRenderState(device, renderTargetSetup,
                    scale != squareTarget ? shapedTargets : squareTargets);
     WearHeadOnScreen(*call.session);
-    const TargetPlanes& planes = RunShare<TargetPlanes>(call);
+    const TargetPlanes& planes = ThreadShare<TargetPlanes>(call);
     device.nearPlane = planes.frontPlane;
     device.farPlane = planes.backPlane;
 
@@ -71,7 +71,7 @@ int32_t SetTarget(ScriptCall& call) {
 }
 
 int32_t ReturnToScreen(ScriptCall& call) {
-    RunShare<ScriptRenderTarget>(call) = {};
+    ThreadShare<ScriptRenderTarget>(call) = {};
     SetDeviceTargetForPass(*call.session->scenes->mainScene, screenTargetId);
     WearHeadOnScreen(*call.session);
     ShowSceneView(call);
@@ -90,7 +90,7 @@ int32_t SetTargetArea(ScriptCall& call) {
 }
 
 int32_t SetTargetPlanes(ScriptCall& call) {
-    RunShare<TargetPlanes>(call) = {call.Float(0), call.Float(1)};
+    ThreadShare<TargetPlanes>(call) = {call.Float(0), call.Float(1)};
     DeviceOf(call).nearPlane = call.Float(0);
     DeviceOf(call).farPlane = call.Float(1);
     return 0;

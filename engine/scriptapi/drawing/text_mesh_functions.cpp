@@ -19,7 +19,7 @@ namespace {
 
 constexpr std::string_view noFont = "Wrong value.";
 
-// A run share.
+// A thread share.
 struct SolidTextFont {
     std::string name;
     std::shared_ptr<TextMeshFont> font; // null: none was loaded
@@ -27,7 +27,7 @@ struct SolidTextFont {
 
 // Installed, or the nearest of those that are.
 int32_t SetFont(ScriptCall& call) {
-    SolidTextFont& current = RunShare<SolidTextFont>(call);
+    SolidTextFont& current = ThreadShare<SolidTextFont>(call);
     const std::string name = ToUtf8(call.Text(0));
     if (name == current.name) {
         return 0;
@@ -49,7 +49,7 @@ int32_t SetFont(ScriptCall& call) {
 // strength, details, scale.
 std::unique_ptr<Object3D> BuildMesh(const ScriptCall& call) {
     const auto thousandths = [&call](int i) { return static_cast<float>(call.Int(i)) / 1000; };
-    const std::shared_ptr<TextMeshFont> font = RunShare<SolidTextFont>(call).font;
+    const std::shared_ptr<TextMeshFont> font = ThreadShare<SolidTextFont>(call).font;
     if (font == nullptr) {
         call.Fail(noFont);
         return nullptr;

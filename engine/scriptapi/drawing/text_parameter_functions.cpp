@@ -10,12 +10,12 @@
 namespace {
 
 int32_t ResetParameters(ScriptCall& call) {
-    RunShare<TextParams>(call).textParams.clear();
+    ThreadShare<TextParams>(call).textParams.clear();
     return 0;
 }
 
 int32_t AddParameter(const ScriptCall& call, const TextParam& param) {
-    std::vector<TextParam>& params = RunShare<TextParams>(call).textParams;
+    std::vector<TextParam>& params = ThreadShare<TextParams>(call).textParams;
     if (params.size() < maximumTextParams) { // scripts may go on adding without ever drawing
         params.push_back(param);
     }
@@ -35,7 +35,7 @@ int32_t AddText(ScriptCall& call) {
 }
 
 std::string FormattedText(const ScriptCall& call) {
-    return ToFontText(FormatTextParams(RunShare<TextParams>(call), call.Text(0)));
+    return ToFontText(FormatTextParams(ThreadShare<TextParams>(call), call.Text(0)));
 }
 
 // The place is a part of the target's size.

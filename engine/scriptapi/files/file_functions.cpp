@@ -1,5 +1,6 @@
 // Opening files, and moving variables, lines, words and blocks through them.
 
+#include "engine/script/parallel.h"
 #include "engine/script/source_stream.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/files/file_handles.h"
@@ -21,7 +22,6 @@ std::optional<SharedBytes> FindBytes(const ScriptCall& call, const GameFile& fil
 
 template <FileFinder find>
 int32_t Open(ScriptCall& call) {
-    std::vector<FileOrMemoryStream>& table = RunShare<ScriptFiles>(call).scriptFileTable;
     FileOrMemoryStream file;
     if (call.Int(1) == openForWriting) {
         file.path = find(call).path;
@@ -35,11 +35,15 @@ int32_t Open(ScriptCall& call) {
     } else {
         return -1;
     }
-    if (table.size() == maximumScriptFiles) {
+    auto& table = RunShare<ScriptFiles>(call).scriptFileTable;
+    const auto place = std::find(table.begin(), table.end(), nullptr);
+    const auto number = static_cast<int32_t>(place - table.begin());
+    if (number == maximumScriptFiles) {
         return -1;
     }
-    table.push_back(std::move(file));
-    return static_cast<int32_t>(table.size()) - 1;
+    table.resize(std::max(table.size(), ByteCount(number + 1)));
+    table[number] = std::make_unique<FileOrMemoryStream>(std::move(file));
+    return number;
 }
 
 int32_t Close(ScriptCall& call) {
@@ -48,8 +52,12 @@ int32_t Close(ScriptCall& call) {
         return -1;
     }
     const bool isSaved = FinishFile(*file);
-    std::vector<FileOrMemoryStream>& table = RunShare<ScriptFiles>(call).scriptFileTable;
-    table.erase(table.begin() + call.Int(0));
+    auto& table = RunShare<ScriptFiles>(call).scriptFileTable;
+    if (HasScriptThreads(call.context.state)) {
+        table[call.Int(0)] = nullptr;
+    } else {
+        table.erase(table.begin() + call.Int(0));
+    }
     return isSaved ? 0 : -1;
 }
 

@@ -18,17 +18,20 @@ std::string_view ReadUntil(MemoryReadStream& stream, std::string_view separators
 } // namespace
 
 ScriptFiles::~ScriptFiles() {
-    for (FileOrMemoryStream& file : scriptFileTable) {
-        FinishFile(file); // no script is left that could be told of failures
+    for (const auto& file : scriptFileTable) {
+        if (file != nullptr) {
+            FinishFile(*file); // no script is left that could be told of failures
+        }
     }
 }
 
 FileOrMemoryStream* FindFile(const ScriptCall& call) {
-    FileOrMemoryStream* file = ElementAt(call, 0, RunShare<ScriptFiles>(call).scriptFileTable);
-    if (file == nullptr) {
+    const auto* place = ElementAt(call, 0, RunShare<ScriptFiles>(call).scriptFileTable);
+    if (place == nullptr || *place == nullptr) {
         call.Fail("Problem accessing file.");
+        return nullptr;
     }
-    return file;
+    return place->get();
 }
 
 bool FinishFile(FileOrMemoryStream& file) {

@@ -15,14 +15,16 @@ struct FileOrMemoryStream {
     std::string path;                    // of the file that is written
 };
 
-// A run share. Files that a game leaves open are closed when it stops.
+// A run share. Files that a game leaves open are closed when it stops. Closing one lowers the
+// numbers of later ones; but while threads run, which may hold these, its place stays free for the
+// next.
 struct ScriptFiles {
     ScriptFiles() = default;
     ScriptFiles(const ScriptFiles&) = delete;
     ScriptFiles& operator=(const ScriptFiles&) = delete;
     ~ScriptFiles();
 
-    std::vector<FileOrMemoryStream> scriptFileTable;
+    std::vector<std::unique_ptr<FileOrMemoryStream>> scriptFileTable; // null: the place is free
     std::string scriptTemporaryFolder; // empty: the work folder serves
 };
 

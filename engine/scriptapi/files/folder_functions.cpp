@@ -21,7 +21,7 @@ int32_t ChangeWorkFolder(ScriptCall& call) {
 
 int32_t ChangeAllFolders(ScriptCall& call) {
     ChangeWorkFolder(call);
-    RunShare<LoadFolder>(call).loadFolder = call.session->project.workFolder;
+    ThreadShare<LoadFolder>(call).loadFolder = call.session->project.workFolder;
     return 0;
 }
 
@@ -196,4 +196,7 @@ constexpr ScriptHandler handlers[] = {
 
 void BindFilesFolderFunctions(Session& session) {
     BindHandlers(session, handlers);
+    KeepForEachThread(
+        session,
+        [](Session & its) -> auto& { return RunShare<ScriptFiles>(its).scriptTemporaryFolder; });
 }

@@ -141,7 +141,7 @@ int32_t CopyNumbersToClipboard(ScriptCall& call) {
 }
 
 int32_t SetQuadStates(ScriptCall& call) {
-    RunShare<QuadStates>(call).quadStatesEnabled = call.Int(0) == 1;
+    ThreadShare<QuadStates>(call).quadStatesEnabled = call.Int(0) == 1;
     return 0;
 }
 

@@ -131,4 +131,10 @@ constexpr ScriptHandler handlers[] = {
 
 void BindFontsFontFunctions(Session& session) {
     BindHandlers(session, handlers);
+    KeepForEachThread(
+        session,
+        [](Session & its) -> auto& { return RunShare<ScriptFonts>(its).currentScriptFont; });
+    KeepForEachThread(
+        session,
+        [](Session & its) -> auto& { return RunShare<ScriptFonts>(its).defaultFontAlpha; });
 }

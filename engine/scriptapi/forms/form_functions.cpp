@@ -168,6 +168,19 @@ int32_t SetSetting(ScriptCall& call) {
 constexpr Form2D* FormEditorState::*selected = &FormEditorState::selectedForm;
 constexpr Form2D* FormEditorState::*previous = &FormEditorState::previousForm;
 
+// Another thread may have deleted what this one has selected.
+template <Form2D* FormEditorState::*selected>
+void ForgetDeletedForm(Session& session) {
+    FormEditorState& forms = SessionShare<FormEditorState>(session);
+    Form2D*& form = forms.*selected;
+    if (form != nullptr && std::ranges::none_of(forms.formGroups, [&](const auto& group) {
+            return std::ranges::find(group->forms, form, &std::unique_ptr<Form2D>::get) !=
+                   group->forms.end();
+        })) {
+        form = nullptr;
+    }
+}
+
 constexpr ScriptHandler handlers[] = {
     {"formSelectedNB", CountPoints<selected>},
     {"formSelectedGetPoint", GetPoint<selected>},
@@ -215,4 +228,12 @@ constexpr ScriptHandler handlers[] = {
 
 void BindFormsFormFunctions(Session& session) {
     BindHandlers(session, handlers);
+    KeepForEachThread(
+        session,
+        [](Session & its) -> auto& { return SessionShare<FormEditorState>(its).selectedForm; },
+        ForgetDeletedForm<&FormEditorState::selectedForm>);
+    KeepForEachThread(
+        session,
+        [](Session & its) -> auto& { return SessionShare<FormEditorState>(its).previousForm; },
+        ForgetDeletedForm<&FormEditorState::previousForm>);
 }

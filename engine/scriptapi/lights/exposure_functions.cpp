@@ -83,7 +83,7 @@ int32_t DrawSharpened(ScriptCall& call) {
     SetEffectVector4(effect.get(), "PARAM", {call.Float(6), call.Float(7), 0, 0});
     SetEffectVector4(effect.get(), "SIZEDEST", {width, height, 1 / width, 1 / height});
     SetEffectFloat(effect.get(), "RCAS", call.Float(5));
-    DrawWithEffect(call, effect, {0, 0, width, height}, RunShare<QuadColor>(call).quadColor);
+    DrawWithEffect(call, effect, {0, 0, width, height}, ThreadShare<QuadColor>(call).quadColor);
     return 0;
 }
 

@@ -171,7 +171,7 @@ int32_t DrawWithShadows(ScriptCall& call) {
 
 // Of the object that the script draws at the moment.
 int32_t DrawShadowVolume(ScriptCall& call) {
-    const DrawSequence& draw = RunShare<DrawSequence>(call);
+    const DrawSequence& draw = ThreadShare<DrawSequence>(call);
     SceneRecord& scene = CurrentScene(call);
     if (IsAddedObject(scene, draw.drawObjectIndex) &&
         ElementAt(call, 0, DeviceOf(call).lights) != nullptr) {

@@ -34,13 +34,13 @@ Mat4 MirrorIn(const Vec4& plane) {
 
 template <Mat4 ReflectionMatrices::*matrix, Vec4 (*Plane)(const ScriptCall&)>
 int32_t SetMatrix(ScriptCall& call) {
-    RunShare<ReflectionMatrices>(call).*matrix = MirrorIn(Plane(call));
+    ThreadShare<ReflectionMatrices>(call).*matrix = MirrorIn(Plane(call));
     return 0;
 }
 
 template <Mat4 ReflectionMatrices::*matrix>
 int32_t ResetMatrix(ScriptCall& call) {
-    RunShare<ReflectionMatrices>(call).*matrix = {};
+    ThreadShare<ReflectionMatrices>(call).*matrix = {};
     return 0;
 }
 
@@ -49,7 +49,7 @@ int32_t GiveMatrixToEffect(ScriptCall& call) {
     if (shader == nullptr) {
         return -1;
     }
-    const Mat4& matrix = RunShare<ReflectionMatrices>(call).builtInReflection;
+    const Mat4& matrix = ThreadShare<ReflectionMatrices>(call).builtInReflection;
     SetEffectMatrix(shader->buffer.get(), call.Text(1), matrix);
     SavedEffectParameter& saved = FindOrAddSavedParameter(*shader->buffer, call.Text(1));
     saved.kind = SavedKind::Matrix;

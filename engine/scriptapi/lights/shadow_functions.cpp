@@ -18,7 +18,7 @@ int32_t SetViewSwitch(ScriptCall& call) {
 }
 
 int32_t SetLengthOfNewScenes(ScriptCall& call) {
-    RunShare<NewSceneShadows>(call).shadowLengthSetting = call.Float(0);
+    ThreadShare<NewSceneShadows>(call).shadowLengthSetting = call.Float(0);
     return 0;
 }
 

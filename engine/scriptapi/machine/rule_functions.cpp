@@ -78,4 +78,6 @@ constexpr ScriptHandler handlers[] = {
 
 void BindMachineRuleFunctions(Session& session) {
     BindHandlers(session, handlers);
+    KeepForEachThread(
+        session, [](Session & its) -> auto& { return SessionShare<RuleLines>(its); });
 }

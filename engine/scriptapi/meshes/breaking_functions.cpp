@@ -11,7 +11,7 @@
 
 namespace {
 
-// A run share.
+// A thread share.
 struct BreakOptions {
     uint8_t destroyShapeKind = KeptAddedState().scriptTag;
 };
@@ -137,7 +137,7 @@ int32_t DestroyAdded(ScriptCall& call) {
     const int first = AddedObjectCount(scene);
     for (std::unique_ptr<Object3D>& piece : pieces) {
         piece->sceneId = scene.currentGroup;
-        AppendLoose(call, std::move(piece), RunShare<BreakOptions>(call).destroyShapeKind);
+        AppendLoose(call, std::move(piece), ThreadShare<BreakOptions>(call).destroyShapeKind);
     }
     ShowAdded(call, first, first + count - 1);
     GiveBodies(call, first, count, *body, normal);
@@ -145,7 +145,7 @@ int32_t DestroyAdded(ScriptCall& call) {
 }
 
 int32_t SetShapeKind(ScriptCall& call) {
-    RunShare<BreakOptions>(call).destroyShapeKind = static_cast<uint8_t>(call.Int(0));
+    ThreadShare<BreakOptions>(call).destroyShapeKind = static_cast<uint8_t>(call.Int(0));
     return 0;
 }
 

@@ -29,7 +29,7 @@ struct ShapeRecords {
 };
 
 ShapeRecord& RecordOfCurrent(const ScriptCall& call) {
-    return RunShare<ShapeRecords>(call).ofObject[RunShare<CurrentObject>(call).currentObject];
+    return RunShare<ShapeRecords>(call).ofObject[ThreadShare<CurrentObject>(call).currentObject];
 }
 
 template <int (*count)(const Object3D&)>

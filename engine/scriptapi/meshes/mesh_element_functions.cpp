@@ -140,7 +140,7 @@ int32_t SetPolygon(ScriptCall& call) {
 // ---- The locked buffer, which checks the numbers of its elements
 
 int32_t SetBufferNormal(ScriptCall& call) {
-    if (const auto& buffer = RunShare<LockedBuffer>(call).lockedBuffer) {
+    if (const auto& buffer = ThreadShare<LockedBuffer>(call).lockedBuffer) {
         VertexBufferSetNormal(*buffer, call.Int(0), call.Vector(1));
     }
     return 0;
@@ -148,7 +148,7 @@ int32_t SetBufferNormal(ScriptCall& call) {
 
 // Without a locked buffer, into the current object.
 int32_t SetShownVertex(ScriptCall& call) {
-    const auto& buffer = RunShare<LockedBuffer>(call).lockedBuffer;
+    const auto& buffer = ThreadShare<LockedBuffer>(call).lockedBuffer;
     if (buffer == nullptr) {
         return SetVertex(call);
     }
@@ -157,7 +157,7 @@ int32_t SetShownVertex(ScriptCall& call) {
 }
 
 int32_t SetBufferTriangle(ScriptCall& call) {
-    const auto& buffer = RunShare<LockedBuffer>(call).lockedBuffer;
+    const auto& buffer = ThreadShare<LockedBuffer>(call).lockedBuffer;
     const auto isVertex = [&](int i) {
         return call.Int(i) >= 0 && call.Int(i) < buffer->vertexCount;
     };

@@ -92,6 +92,11 @@ int32_t NewSphere(ScriptCall& call) {
 
 // ---- Surfaces of script functions
 
+// A run share: X, Y, Z and NURB are one for all threads, so one makes its surface after the other.
+struct SurfaceMaker {
+    const ScriptContext* context = nullptr;
+};
+
 // By the cell, the level and the function from this argument on. Null: reported.
 std::unique_ptr<Object3D> MakeSurface(const ScriptCall& call, int argument) {
     constexpr float cellOfDivision = 7, smallestCell = 0.1f, widest = 16;
@@ -100,6 +105,14 @@ std::unique_ptr<Object3D> MakeSurface(const ScriptCall& call, int argument) {
         call.Fail("Function not referenced.");
         return nullptr;
     }
+    const ScriptContext* own = &call.context;
+    const ScriptContext*& maker = RunShare<SurfaceMaker>(call).context;
+    while (maker != nullptr && maker != own) {
+        if (!SleepScript(call.context, 0.001)) {
+            return nullptr;
+        }
+    }
+    const ScopedValue turn(maker, own);
     ScriptNames& names = call.context.state.names;
     float &x = NamedFloat(names, "X"), &y = NamedFloat(names, "Y"), &z = NamedFloat(names, "Z");
     const float& value = NamedFloat(names, "NURB");
@@ -117,7 +130,7 @@ std::unique_ptr<Object3D> MakeSurface(const ScriptCall& call, int argument) {
         return Vec3{std::clamp(corner.x, -widest, widest), std::clamp(corner.y, -widest, widest),
                     std::clamp(corner.z, -widest, widest)};
     };
-    const NurbsBounds& box = RunShare<NurbsBounds>(call);
+    const NurbsBounds& box = ThreadShare<NurbsBounds>(call);
     std::unique_ptr<Object3D> surface = BuildImplicitSurface(
         {.lowerCorner = limited(box.nurbsBoundsMin),
          .upperCorner = limited(box.nurbsBoundsMax),
@@ -234,7 +247,7 @@ int32_t SetBank(ScriptCall& call) {
 }
 
 int32_t SetPropDefaults(ScriptCall& call) {
-    RunShare<PropDefaults>(call) = {call.Float(0), call.Float(1)};
+    ThreadShare<PropDefaults>(call) = {call.Float(0), call.Float(1)};
     return 0;
 }
 

@@ -79,13 +79,13 @@ constexpr float widestNurbsBounds = 16;
 
 int32_t SetLowerBounds(ScriptCall& call) {
     const auto bound = [&](int i) { return std::max(-widestNurbsBounds, call.Float(i)); };
-    RunShare<NurbsBounds>(call).nurbsBoundsMin = {bound(0), bound(1), bound(2)};
+    ThreadShare<NurbsBounds>(call).nurbsBoundsMin = {bound(0), bound(1), bound(2)};
     return 0;
 }
 
 int32_t SetUpperBounds(ScriptCall& call) {
     const auto bound = [&](int i) { return std::min(widestNurbsBounds, call.Float(i)); };
-    RunShare<NurbsBounds>(call).nurbsBoundsMax = {bound(0), bound(1), bound(2)};
+    ThreadShare<NurbsBounds>(call).nurbsBoundsMax = {bound(0), bound(1), bound(2)};
     return 0;
 }
 

@@ -27,7 +27,7 @@ auto BenchOptions(Workbench& bench) {
 using KeptOptions =
     std::tuple<std::vector<Vec3>, std::vector<uint8_t>, std::vector<Vec3>, bool, bool>;
 
-// A run share. The game's lines go on with its own options as long as the editor's, which stay,
+// A thread share. The game's lines go on with its own options as long as the editor's, which stay,
 // are those that they began with.
 struct GeneratedScript {
     std::vector<std::string> lines;
@@ -35,7 +35,7 @@ struct GeneratedScript {
 };
 
 int32_t AddLines(ScriptCall& call) {
-    std::vector<std::string>& lines = RunShare<GeneratedScript>(call).lines;
+    std::vector<std::string>& lines = ThreadShare<GeneratedScript>(call).lines;
     const std::string text = ToUtf8(call.Text(0));
     size_t position = 0;
     while (const std::optional<std::string_view> line = NextTextLine(text, position)) {
@@ -52,7 +52,7 @@ int32_t AddLines(ScriptCall& call) {
 }
 
 int32_t ClearLines(ScriptCall& call) {
-    RunShare<GeneratedScript>(call).lines.clear();
+    ThreadShare<GeneratedScript>(call).lines.clear();
     return 0;
 }
 
@@ -61,7 +61,7 @@ int32_t RunLines(ScriptCall& call) {
     SceneRecord& scene = CurrentScene(call);
     session.workbench->projectFolder = ProjectFolder(session.project);
     AwakeAllObjects(scene); // operations change any object
-    GeneratedScript& script = RunShare<GeneratedScript>(call);
+    GeneratedScript& script = ThreadShare<GeneratedScript>(call);
     auto options = BenchOptions(*session.workbench);
     const KeptOptions editorOptions = options;
     if (script.editorOptions == editorOptions) {

@@ -276,4 +276,10 @@ constexpr ScriptHandler handlers[] = {
 // Systems hold buffers of the device.
 void BindParticlesPetalFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
+    KeepForEachThread(
+        session,
+        [](Session & its) -> auto& { return RunShare<PetalBanks>(its).currentPetalsBank; });
+    KeepForEachThread(
+        session,
+        [](Session & its) -> auto& { return RunShare<ParticleScales>(its).particleRenderScale; });
 }

@@ -104,4 +104,6 @@ constexpr ScriptHandler handlers[] = {
 
 void BindParticlesThunderFunctions(Session& session) {
     BindHandlers(session, handlers);
+    KeepForEachThread(
+        session, [](Session & its) -> auto& { return its.lightning->currentThunderBank; });
 }

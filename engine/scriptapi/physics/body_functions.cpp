@@ -141,7 +141,7 @@ int IsStatic(const ScriptCall&, Prop& body) {
 
 void SetMass(const ScriptCall& call, Prop& body) {
     SetPropMass(body, call.Float(1) * RunShare<PhysicsSettings>(call).kMass);
-    SetPropRestitution(body, RunShare<PropDefaults>(call).defaultPropResponse);
+    SetPropRestitution(body, ThreadShare<PropDefaults>(call).defaultPropResponse);
     ResetPropMotion(body);
     ComputePropInertia(body);
 }
@@ -205,7 +205,7 @@ void SetOrientation(const ScriptCall& call, Prop& body) {
 
 int32_t DrawWithMatrix(ScriptCall& call) {
     if (const Prop* body = AddedBodyAt(call, 0)) {
-        GetPropMatrix(*body, RunShare<DrawSequence>(call).drawMatrix);
+        GetPropMatrix(*body, ThreadShare<DrawSequence>(call).drawMatrix);
     }
     return 0;
 }

@@ -27,7 +27,7 @@ int32_t ShowMade(const ScriptCall& call, const MadeDeformable& made, int32_t ref
 }
 
 const DeformableRules& RulesFor(const ScriptCall& call, bool fixedUp, float stiffness) {
-    DeformableRules& rules = RunShare<DeformableSettings>(call).rules;
+    DeformableRules& rules = ThreadShare<DeformableSettings>(call).rules;
     rules.fixedUp = fixedUp;
     rules.springStiffness = stiffness;
     return rules;
@@ -222,31 +222,31 @@ int32_t FollowBodiesOfClone(ScriptCall& call) {
 // ---- Settings
 
 int32_t SetCollisions(ScriptCall& call) {
-    RunShare<DeformableSettings>(call).rules.collisions = call.Int(0) == 1;
+    ThreadShare<DeformableSettings>(call).rules.collisions = call.Int(0) == 1;
     return 0;
 }
 
 int32_t SetFriction(ScriptCall& call) {
-    DeformableRules& rules = RunShare<DeformableSettings>(call).rules;
+    DeformableRules& rules = ThreadShare<DeformableSettings>(call).rules;
     rules.normalFriction = call.Float(0) >= 0 ? call.Float(0) : rules.normalFriction;
     rules.fixedFriction = call.Float(1) >= 0 ? call.Float(1) : rules.fixedFriction;
     return 0;
 }
 
 int32_t SetShape(ScriptCall& call) {
-    RunShare<DeformableSettings>(call).rules.propShape = call.Int(0);
+    ThreadShare<DeformableSettings>(call).rules.propShape = call.Int(0);
     return 0;
 }
 
 int32_t SetLinks(ScriptCall& call) {
-    DeformableRules& rules = RunShare<DeformableSettings>(call).rules;
+    DeformableRules& rules = ThreadShare<DeformableSettings>(call).rules;
     rules.realLinks = call.Int(0) != 0;
     rules.relax = call.Int(1) != 0;
     return 0;
 }
 
 int32_t SetSize(ScriptCall& call) {
-    RunShare<DeformableSettings>(call).rules.size = call.Float(0);
+    ThreadShare<DeformableSettings>(call).rules.size = call.Float(0);
     return 0;
 }
 

@@ -2,7 +2,7 @@
 
 #include "engine/runtime/physics/deformables.h"
 
-// A run share: how the next deformables are made.
+// A thread share: how the next deformables are made.
 struct DeformableSettings {
     DeformableRules rules;
 };

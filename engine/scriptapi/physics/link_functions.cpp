@@ -77,18 +77,18 @@ int32_t DeleteLink(ScriptCall& call) {
 }
 
 int32_t StartMerge(ScriptCall& call) {
-    RunShare<LinksMerge>(call) = {.linksMergeOpen = true};
+    ThreadShare<LinksMerge>(call) = {.linksMergeOpen = true};
     return 0;
 }
 
 int32_t EndMerge(ScriptCall& call) {
-    LinksMerge& merge = RunShare<LinksMerge>(call);
+    LinksMerge& merge = ThreadShare<LinksMerge>(call);
     const auto environment = merge.linksMergeChain.environment.lock();
     if (environment != nullptr) {
         WaitPhysicsStep(environment->world);
     }
     if (LinkChain* chain = FindChain(merge.linksMergeChain)) {
-        chain->relaxed = RunShare<DeformableSettings>(call).rules.relax;
+        chain->relaxed = ThreadShare<DeformableSettings>(call).rules.relax;
     }
     merge = {};
     return 0;
@@ -99,7 +99,7 @@ int32_t EndMerge(ScriptCall& call) {
 int32_t ReadLinks(const ScriptCall& call, std::string_view text, const LinksTextOptions& options) {
     (void)EnvironmentAt(call, 0); // no step runs meanwhile
     switch (ProcessLinksInScript(CurrentScene(call), PhysicsOf(call), call.Int(0), call.Int(1),
-                                 text, RunShare<LinksMerge>(call), options)) {
+                                 text, ThreadShare<LinksMerge>(call), options)) {
         case LinksTextResult::NoSuchObject:
             return call.Fail(noSuchAddedObject, 0);
         case LinksTextResult::NoBody:

@@ -111,6 +111,18 @@ int32_t SelectBody(ScriptCall& call) {
     return 0;
 }
 
+void ForgetDeletedBody(Session& session) {
+    Body2D*& selected = SessionShare<Selection2D>(session).current2DBody;
+    const auto isSelected = [&](const auto& body) { return body.get() == selected; };
+    if (selected != nullptr &&
+        std::ranges::none_of(*session.physics2D, [&](const Physics2DWorld& world) {
+            return std::ranges::any_of(world.dynamicBodies, isSelected) ||
+                   std::ranges::any_of(world.staticBodies, isSelected);
+        })) {
+        selected = nullptr;
+    }
+}
+
 constexpr auto dynamic = &Physics2DWorld::dynamicBodies;
 constexpr auto fixed = &Physics2DWorld::staticBodies;
 
@@ -136,4 +148,7 @@ constexpr ScriptHandler handlers[] = {
 
 void BindPhysics2dWorld2dFunctions(Session& session) {
     BindHandlers(session, handlers);
+    KeepForEachThread(
+        session, [](Session & its) -> auto& { return SessionShare<Selection2D>(its); },
+        ForgetDeletedBody);
 }

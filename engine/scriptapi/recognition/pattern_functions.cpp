@@ -47,7 +47,7 @@ std::vector<StrokeLine> DrawingOf(const ScriptCall& call, int countArgument) {
 
 void ShowDrawing(const ScriptCall& call, std::vector<StrokeLine> lines, StrokeScale scale) {
     NormaliseStrokes(lines, scale);
-    auto& shown = RunShare<StrokeBuffer>(call).strokeBuffer;
+    auto& shown = ThreadShare<StrokeBuffer>(call).strokeBuffer;
     shown.clear();
     for (const StrokeLine& line : lines) {
         shown.push_back({line.start, line.end});

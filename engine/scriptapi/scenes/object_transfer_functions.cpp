@@ -209,7 +209,8 @@ int32_t ReadObjectFromText(ScriptCall& call) {
         !ReadObject(bytes.subspan(offset, size), table, object)) {
         return -1;
     }
-    const int shift = static_cast<int16_t>(RunShare<BufferObjectOptions>(call).bufferTextureOffset);
+    const int shift =
+        static_cast<int16_t>(ThreadShare<BufferObjectOptions>(call).bufferTextureOffset);
     for (Object3D* mesh = object.mesh.get(); mesh != nullptr; mesh = mesh->lod.get()) {
         for (ObjectFace& face : mesh->faces) {
             face.nt = static_cast<int16_t>(face.nt + shift);

@@ -141,7 +141,7 @@ int32_t ResetSettings(ScriptCall& call) {
 
 int32_t SwitchDeferring(ScriptCall& call) {
     if (call.Int(0) == 0 || call.Int(0) == 1) {
-        RunShare<SecondaryLoadOptions>(call).deferredLoading = call.Int(0) == 1;
+        ThreadShare<SecondaryLoadOptions>(call).deferredLoading = call.Int(0) == 1;
     }
     return 0;
 }

@@ -155,7 +155,7 @@ int32_t SetSecondStatus(ScriptCall& call) {
 
 template <DrawObjectMode mode>
 int32_t SelectForDraw(ScriptCall& call) {
-    DrawSequence& draw = RunShare<DrawSequence>(call);
+    DrawSequence& draw = ThreadShare<DrawSequence>(call);
     SelectDrawObject(draw, mode, call.Int(1), call.Int(0));
     SecondaryScene* secondary = SecondaryAt(call, 0);
     if (secondary == nullptr) {
@@ -183,7 +183,7 @@ int32_t SelectForDraw(ScriptCall& call) {
 }
 
 int32_t CalculateDrawMatrix(ScriptCall& call) {
-    DrawSequence& draw = RunShare<DrawSequence>(call);
+    DrawSequence& draw = ThreadShare<DrawSequence>(call);
     Mat4 scale, rotation, placement;
     Mat4Scale(scale, draw.drawScale.x, draw.drawScale.y, draw.drawScale.z);
     Mat4RotateEulerDegreesVec(rotation, draw.drawRotation);

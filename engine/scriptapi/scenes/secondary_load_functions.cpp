@@ -171,7 +171,7 @@ int32_t TakeDeferredTextures(ScriptCall& call, SecondaryScene& secondary) {
 }
 
 int32_t SetBasicTextures(ScriptCall& call) {
-    RunShare<SecondaryLoadOptions>(call).basicTextures = call.Int(0) != 0;
+    ThreadShare<SecondaryLoadOptions>(call).basicTextures = call.Int(0) != 0;
     return 0;
 }
 

@@ -83,7 +83,7 @@ int32_t SelectFourtyTarget(ScriptCall& call) {
     }
     const int first = call.Int(1) == 2 ? firstLarge : call.Int(1) == 1 ? firstMedium : firstSmall;
     const int target = first + call.Int(0);
-    RunShare<ScriptRenderTarget>(call) = {target, call.Int(2)};
+    ThreadShare<ScriptRenderTarget>(call) = {target, call.Int(2)};
     RenderDevice& device = DeviceOf(call);
     SetRenderState(device, renderTarget, target);
     SetRenderState(device, renderDepth, depthOn);
@@ -109,7 +109,7 @@ bool ReadSurface(const ScriptCall& call, ImageBuffer& picture) {
 }
 
 int32_t CopyToProbeCell(ScriptCall& call) {
-    auto& [probe, side] = RunShare<ProbeImage>(call);
+    auto& [probe, side] = ThreadShare<ProbeImage>(call);
     const int64_t left = int64_t{side} * call.Int(1), top = int64_t{side} * call.Int(2);
     ImageBuffer cell;
     if (side <= 0 || left < 0 || top < 0 || left + side > probe.width ||

@@ -113,7 +113,7 @@ struct RecursionFunctions {
 };
 
 int32_t RegisterRecursion(ScriptCall& call) {
-    RunShare<RecursionFunctions>(call) = {FunctionOr(call, 0), FunctionOr(call, 1)};
+    ThreadShare<RecursionFunctions>(call) = {FunctionOr(call, 0), FunctionOr(call, 1)};
     return 0;
 }
 
@@ -121,7 +121,7 @@ int32_t RegisterRecursion(ScriptCall& call) {
 int32_t RunRecursion(ScriptCall& call) {
     int32_t& shownDepth = NamedInt(call.context.state.names, "REC_DEPTH");
     for (int depth = 0; ScriptGoesOn(call.context); depth++) {
-        const RecursionFunctions functions = RunShare<RecursionFunctions>(call);
+        const RecursionFunctions functions = ThreadShare<RecursionFunctions>(call);
         const ScriptFunction* isDone = functions.isDone.Function();
         const ScriptFunction* doStep = functions.doStep.Function();
         if (isDone == nullptr || doStep == nullptr) {

@@ -141,7 +141,7 @@ int32_t ResetQuadShader(ScriptCall& call) {
 }
 
 int32_t SetQuadFlip(ScriptCall& call) {
-    RunShare<QuadFlip>(call).showsTargetsFlipped = call.Int(0) == 0;
+    ThreadShare<QuadFlip>(call).showsTargetsFlipped = call.Int(0) == 0;
     return 0;
 }
 
@@ -165,7 +165,7 @@ int32_t SetDrawShader(ScriptCall& call) {
     if (function == nullptr) {
         return call.Fail(noSuchFunction);
     }
-    DrawSequence& draw = RunShare<DrawSequence>(call);
+    DrawSequence& draw = ThreadShare<DrawSequence>(call);
     draw.drawShaderSlot = call.Int(0);
     draw.drawShaderFunction = function;
     return 0;

@@ -167,7 +167,7 @@ Mat4 ViewportToPixels(const ScriptCall& call) {
     return DeviceOf(call).viewportMatrix;
 }
 Mat4 Reflection(const ScriptCall& call) {
-    return RunShare<ReflectionMatrices>(call).scriptReflection;
+    return ThreadShare<ReflectionMatrices>(call).scriptReflection;
 }
 
 template <MatrixSource read>

@@ -113,7 +113,7 @@ int32_t LoadWavMemory(ScriptCall& call) {
     }
     wave->samples = ResampleTo44100(sound->samples, sound->rate);
     if (call.Int(2) != 0) {
-        BuildPartTable(*wave, RunShare<SilenceSettings>(call));
+        BuildPartTable(*wave, ThreadShare<SilenceSettings>(call));
     }
     return static_cast<int32_t>(sound->samples.size());
 }
@@ -133,7 +133,7 @@ int32_t GetNumPlages(ScriptCall& call) {
 }
 
 int32_t SetSilencePlages(ScriptCall& call) {
-    RunShare<SilenceSettings>(call) = {call.Float(0), call.Float(1)};
+    ThreadShare<SilenceSettings>(call) = {call.Float(0), call.Float(1)};
     return 0;
 }
 

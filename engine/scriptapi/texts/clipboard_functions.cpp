@@ -19,7 +19,7 @@ std::string LiteralLine(std::string_view text) {
 
 std::string InLineMode(const ScriptCall& call, std::string_view text) {
     constexpr size_t longestLine = 1023;
-    if (RunShare<ScriptClipboard>(call).clipboardLineMode == 0) {
+    if (ThreadShare<ScriptClipboard>(call).clipboardLineMode == 0) {
         return std::string(text);
     }
     text.remove_suffix(text.empty() ? 0 : 1); // its own line end
@@ -28,7 +28,7 @@ std::string InLineMode(const ScriptCall& call, std::string_view text) {
 
 int32_t PutOnClipboard(const ScriptCall& call, std::string_view text, bool append) {
     constexpr size_t mostBytes = 1 << 20;
-    std::string& collected = RunShare<ScriptClipboard>(call).clipboardText;
+    std::string& collected = ThreadShare<ScriptClipboard>(call).clipboardText;
     collected.resize(append ? collected.size() : 0);
     collected += text.substr(0, mostBytes - collected.size());
     HostOf(call).setClipboardText(ToUtf8(collected));
@@ -50,7 +50,7 @@ int32_t PutVariable(ScriptCall& call) {
 }
 
 int32_t SetLineMode(ScriptCall& call) {
-    RunShare<ScriptClipboard>(call).clipboardLineMode = call.Int(0);
+    ThreadShare<ScriptClipboard>(call).clipboardLineMode = call.Int(0);
     return 0;
 }
 

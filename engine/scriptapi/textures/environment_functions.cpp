@@ -81,12 +81,12 @@ int32_t InitProbe(ScriptCall& call) {
         return -1;
     }
     probe.probeCellSize = call.Int(0);
-    RunShare<ProbeImage>(call) = std::move(probe);
+    ThreadShare<ProbeImage>(call) = std::move(probe);
     return 0;
 }
 
 int32_t FreeProbe(ScriptCall& call) {
-    RunShare<ProbeImage>(call) = {};
+    ThreadShare<ProbeImage>(call) = {};
     return 0;
 }
 
@@ -97,7 +97,7 @@ int32_t CreateMap(ScriptCall& call) {
     if (size < 1 || target.empty() || target.size() < ByteCount(size, size, 4)) {
         return 0;
     }
-    const ImageBuffer map = BuildLatLongFromProbe(RunShare<ProbeImage>(call).probeImage, size);
+    const ImageBuffer map = BuildLatLongFromProbe(ThreadShare<ProbeImage>(call).probeImage, size);
     if (map.pixels.empty()) {
         return 0;
     }

@@ -46,7 +46,8 @@ int32_t DrawSprite(ScriptCall& call) {
     const auto side = [&call](int argument) { return static_cast<float>(call.Int(argument)); };
     ShowTextureOf(DeviceOf(call), *sprite);
     float top = sprite->ym1, bottom = sprite->ym2;
-    if (RenderTargetIndex(sprite->texture) >= 0 && RunShare<QuadFlip>(call).showsTargetsFlipped) {
+    if (RenderTargetIndex(sprite->texture) >= 0 &&
+        ThreadShare<QuadFlip>(call).showsTargetsFlipped) {
         top = 1 - top;
         bottom = 1 - bottom;
     }

@@ -149,7 +149,7 @@ int32_t GetMap(ScriptCall& call) {
 }
 
 int32_t SetBufferMap(ScriptCall& call) {
-    if (const auto& buffer = RunShare<LockedBuffer>(call).lockedBuffer) {
+    if (const auto& buffer = ThreadShare<LockedBuffer>(call).lockedBuffer) {
         VertexBufferSetUV(*buffer, call.Int(0), call.Float(1), call.Float(2));
     }
     return 0;
@@ -181,7 +181,7 @@ int32_t SetTextureTest(ScriptCall& call) {
 }
 
 int32_t SetTextureOffset(ScriptCall& call) {
-    RunShare<BufferObjectOptions>(call).bufferTextureOffset = call.Int(0);
+    ThreadShare<BufferObjectOptions>(call).bufferTextureOffset = call.Int(0);
     return 0;
 }
 

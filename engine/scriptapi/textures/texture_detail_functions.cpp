@@ -236,7 +236,7 @@ int32_t SetLoadMode(ScriptCall& call) {
                                                limitPicturesTo256, limitPicturesTo128};
     const unsigned ofProject = SessionShare<TexturePanel>(call).textureLoadMode;
     const auto least = std::ranges::find(modes, ofProject) - modes.begin();
-    unsigned& mode = RunShare<SecondaryLoadOptions>(call).textureLoadMode;
+    unsigned& mode = ThreadShare<SecondaryLoadOptions>(call).textureLoadMode;
     const int wanted = call.Int(0);
     if (wanted == 0) {
         mode = ofProject;

@@ -16,7 +16,7 @@ namespace {
 
 constexpr int maximumHeights = 4'000'000;
 
-// A run share.
+// A thread share.
 struct HeightFieldOptions {
     bool keepVoxelObject = true; // those that become ground are also the scene's voxel object
     bool updatesPartly = false;  // only within these limits, which belong to it
@@ -141,7 +141,7 @@ int32_t AddGround(ScriptCall& call) {
         return -1;
     }
     MeshMergerAddObjectWorld(RunShare<FixedObjects>(call).fixedObjects, *object);
-    if (RunShare<HeightFieldOptions>(call).keepVoxelObject) {
+    if (ThreadShare<HeightFieldOptions>(call).keepVoxelObject) {
         KeepMesh(CurrentScene(call), std::move(object));
     }
     return 0;
@@ -171,7 +171,7 @@ int32_t UpdateVoxelObject(ScriptCall& call) {
     if (!field || !hasMesh(CurrentScene(call))) {
         return -1;
     }
-    const HeightFieldOptions options = RunShare<HeightFieldOptions>(call);
+    const HeightFieldOptions options = ThreadShare<HeightFieldOptions>(call);
     for (int i = 0; i < field->columns; i++) {
         for (int j = 0; j < field->rows; j++) {
             const Vec3 place = field->Place(i, j);
@@ -197,7 +197,7 @@ int32_t UpdateVoxelObject(ScriptCall& call) {
 }
 
 int32_t SetLimits(ScriptCall& call) {
-    HeightFieldOptions& options = RunShare<HeightFieldOptions>(call);
+    HeightFieldOptions& options = ThreadShare<HeightFieldOptions>(call);
     options.updatesPartly = call.Int(0) == 1;
     if (options.updatesPartly) {
         options.x1 = call.Float(1);
@@ -209,7 +209,7 @@ int32_t SetLimits(ScriptCall& call) {
 }
 
 int32_t SetKeeps(ScriptCall& call) {
-    RunShare<HeightFieldOptions>(call).keepVoxelObject = call.Int(0) != 0;
+    ThreadShare<HeightFieldOptions>(call).keepVoxelObject = call.Int(0) != 0;
     return 0;
 }
 
@@ -257,7 +257,7 @@ int32_t SelectForDrawing(ScriptCall& call) {
     if (scene.voxelObject == nullptr) {
         return call.Fail("No voxel calculated");
     }
-    SelectDrawObject(RunShare<DrawSequence>(call), DrawObjectMode::Added, drawnVoxelObject,
+    SelectDrawObject(ThreadShare<DrawSequence>(call), DrawObjectMode::Added, drawnVoxelObject,
                      ofMainScene ? mainScene : currentScene);
     return 0;
 }

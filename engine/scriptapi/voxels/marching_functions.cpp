@@ -12,7 +12,7 @@
 
 namespace {
 
-// A run share.
+// A thread share.
 struct MarchingSettings {
     float borderPush = 0; // how far open borders are pushed back
     int option = 0;       // MarchingOption
@@ -37,7 +37,7 @@ std::unique_ptr<Object3D> BuildMesh(const ScriptCall& call) {
     if (mesh == nullptr) {
         return nullptr;
     }
-    const MarchingSettings& settings = RunShare<MarchingSettings>(call);
+    const MarchingSettings& settings = ThreadShare<MarchingSettings>(call);
     if (settings.borderPush >= leastPush) {
         PushBorderVertices(*mesh, settings.borderPush);
     }
@@ -69,12 +69,12 @@ int32_t UpdateMarching(ScriptCall& call) {
 }
 
 int32_t SetBorderPush(ScriptCall& call) {
-    RunShare<MarchingSettings>(call).borderPush = call.Float(0);
+    ThreadShare<MarchingSettings>(call).borderPush = call.Float(0);
     return 0;
 }
 
 int32_t SetOption(ScriptCall& call) {
-    RunShare<MarchingSettings>(call).option = call.Int(0);
+    ThreadShare<MarchingSettings>(call).option = call.Int(0);
     return 0;
 }
 

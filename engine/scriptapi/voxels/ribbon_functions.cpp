@@ -123,7 +123,7 @@ int32_t DrawRibbon(ScriptCall& call) {
     if (buffer == nullptr) {
         return 0;
     }
-    FillStrip(*buffer, points, call.Float(next + 4), RunShare<QuadColor>(call).quadColor);
+    FillStrip(*buffer, points, call.Float(next + 4), ThreadShare<QuadColor>(call).quadColor);
     SetEffectTexture(buffer, "Tex", DeviceTexture(call, next + 5));
     SetEffectMatrix(
         buffer, "WORLD",

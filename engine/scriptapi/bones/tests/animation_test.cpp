@@ -3,6 +3,7 @@
 #include "engine/animation/keyframe_track.h"
 #include "engine/game/draw_sequence.h"
 #include "engine/game/run_shares.h"
+#include "engine/game/thread_shares.h"
 #include "engine/mesh/object3d.h"
 #include "engine/render/effect_object.h"
 #include "engine/render/effect_sources.h"
@@ -169,7 +170,7 @@ TEST(DrawTreeFunctions, PaletteHoldsTheBonesInTheWorld) {
                             "[SHADER] Out = vec4(1,0,0,1); [END]",
                             0));
         game.scene.scriptShaders[5].buffer = effect;
-        DrawSequence& draw = RunShare<DrawSequence>(game.session);
+        DrawSequence& draw = ThreadShare<DrawSequence>(game.session);
         draw.drawShaderSlot = 5;
         Mat4Translate(draw.drawMatrix, 7, 0, 0);
         game.Frames();

@@ -1,4 +1,5 @@
 #include "engine/game/run_shares.h"
+#include "engine/game/thread_shares.h"
 #include "engine/runtime/collisions/quarter_grid.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
 
@@ -24,7 +25,7 @@ TEST(QuarterProbes, LiftedBox) {
             LOGi(collideAddedQuarterPosition(0, O, down, down, corner, size, size, place));
         })");
     game.Start();
-    for (auto& row : RunShare<QuarterGrid>(game.session).quarterHeights) {
+    for (auto& row : ThreadShare<QuarterGrid>(game.session).quarterHeights) {
         row.fill(3);
     }
     game.Frames();
