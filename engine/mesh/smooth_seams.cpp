@@ -19,6 +19,7 @@ namespace {
 constexpr float oneNormal = 0.99999f; // no edge shows
 constexpr float sameNormal = 0.9995f; // nor does one that anybody wanted
 constexpr float sameWay = 0.9f;       // a surface whose faces were cut anew
+constexpr float steep = 0.4f;         // faces that stand on a surface
 constexpr float turnedOver = -0.5f;   // at larger angles: the two sides of a sheet
 
 // Whether the angle between them is smaller than that of the cosine; (0, 0, 0) has none.
@@ -183,9 +184,20 @@ void GiveNormal(std::vector<Vertex>& vertices, std::span<const OpenVertex> joint
 
 // Gives vertices at one place one normal, in all shapes.
 void JoinNormals(Object3D& object, std::span<OpenVertex> joint, bool isNew) {
+    if (isNew) {
+        // Where the old surface is still whole, steep faces stand on it and make an edge with it.
+        const auto liesFlat = [&](const OpenVertex& open) {
+            return IsNear(object.vertices[open.vertex].normal, open.formerNormal, steep);
+        };
+        const auto others = std::partition(joint.begin(), joint.end(), liesFlat);
+        const std::span<OpenVertex> old = {joint.begin(), others};
+        if (!old.empty() &&
+            IsNear(MeanNormal(object.vertices, old), old.front().formerNormal, sameNormal)) {
+            joint = old;
+        }
+    }
     const Vec3 mean = MeanNormal(object.vertices, joint);
     if (isNew) {
-        // New faces that stand on an old surface make an edge with it.
         const auto fits = [&](const OpenVertex& open) {
             return IsNear(mean, open.formerNormal, sameWay);
         };

@@ -113,3 +113,20 @@ TEST(SmoothSeams, OfLargeBallStaySmooth) {
     ComputeNormalsKeepingSeams(ball);
     EXPECT_EQ(CountNormals(ball, positionOf, normalOf), places);
 }
+
+// A sheet that becomes solid gets a rim, whose faces stand on its border.
+TEST(SmoothSeams, WhatNewFacesStandOnStaysFlat) {
+    Object3D sheet = MakeGrid(4);
+    ComputeVertexNormals(sheet);
+    const FormerSurface former = RememberSurface(sheet);
+    const int oldCount = VertexCount(sheet);
+    for (const Vec3& position : {Vec3{1, 0, 0}, Vec3{2, 0, 0}, Vec3{1, 1, 0}}) {
+        SetPosition(sheet.vertices.emplace_back(), position);
+    }
+    SetFaceIndices(sheet.faces.emplace_back(), oldCount, oldCount + 1, oldCount + 2);
+    ComputeVertexNormals(sheet);
+    KeepSeamsSmooth(sheet, former);
+    for (int i = 0; i < VertexCount(sheet); i++) {
+        EXPECT_EQ(std::abs(sheet.vertices[i].normal.y), i < oldCount ? 1 : 0) << i;
+    }
+}
