@@ -6,6 +6,7 @@
 #include <cmath>
 #include <limits>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "engine/geometry/perpendicular_feet.h"
@@ -30,6 +31,7 @@ struct SurfacePoint {
 struct Transfer {
     std::unique_ptr<Object3D> source; // calculated positions are the stored ones; tags are charts
     float reach = 0;                  // how far the two surfaces may lie apart
+    std::vector<float> chartSizes;    // their areas, by the tags
 };
 
 // The nearest point of the source along the normal, once for each face that meets there.
@@ -56,31 +58,43 @@ SurfacePoints PointsUnder(const Transfer& transfer, const Vec3& position, const 
     return points;
 }
 
-float DistanceToTriangle(const Vec3& point, const std::array<Vec3, 3>& corners) {
+float AreaOf(const std::array<Vec3, 3>& corners) {
+    return Vec3Length(Cross(corners[1] - corners[0], corners[2] - corners[0])) / 2;
+}
+
+Vec3 NearestOnTriangle(const Vec3& point, const std::array<Vec3, 3>& corners) {
     const auto& [a, b, c] = corners;
     const Vec3 normal = Cross(b - a, c - a);
     const auto isWithin = [&](const Vec3& from, const Vec3& to) {
         return Vec3Dot(Cross(to - from, point - from), normal) > 0;
     };
-    return isWithin(a, b) && isWithin(b, c) && isWithin(c, a)
-               ? std::abs(Vec3Dot(point - a, normal)) / Vec3Length(normal)
-               : std::min({DistanceToSegment(point, a, b), DistanceToSegment(point, b, c),
-                           DistanceToSegment(point, c, a)});
+    if (isWithin(a, b) && isWithin(b, c) && isWithin(c, a)) {
+        return point - normal * (Vec3Dot(point - a, normal) / Vec3LengthSquared(normal));
+    }
+    return std::ranges::min(std::array{NearestOnSegment(point, a, b), NearestOnSegment(point, b, c),
+                                       NearestOnSegment(point, c, a)},
+                            {}, [&](const Vec3& place) { return Vec3Length(point - place); });
 }
 
-int NearestFace(const Transfer& transfer, const Vec3& point) {
-    int nearest = -1;
+constexpr int anyChart = -1;
+
+SurfacePoint NearestPoint(const Transfer& transfer, const Vec3& point, int chart = anyChart) {
+    SurfacePoint nearest;
     // A larger box only when the smaller one has none: those of dense meshes hold many faces.
-    for (float reach = transfer.reach / 128; reach <= transfer.reach && nearest < 0; reach *= 2) {
+    for (float reach = transfer.reach / 128; reach <= transfer.reach && nearest.face < 0;
+         reach *= 2) {
         const Vec3 side = {reach, reach, reach};
         float least = reach;
-        for (const int face :
+        for (const int i :
              FindFacesInBox(*transfer.source, point - side, point + side, FacePositions::Stored)) {
-            const float distance = DistanceToTriangle(
-                point, FaceCorners(*transfer.source, transfer.source->faces[face]));
-            if (distance < least) {
+            const ObjectFace& face = transfer.source->faces[i];
+            if (chart != anyChart && face.tag != chart) {
+                continue;
+            }
+            const Vec3 place = NearestOnTriangle(point, FaceCorners(*transfer.source, face));
+            if (const float distance = Vec3Length(point - place); distance < least) {
                 least = distance;
-                nearest = face;
+                nearest = {i, place};
             }
         }
     }
@@ -166,12 +180,16 @@ std::vector<uint8_t> ProjectFaces(const Transfer& transfer, Object3D& mesh, JobC
 }
 
 // The face of the source whose map goes on over a face that lies on no chart. Of two charts that
-// meet there, the first takes all faces that reach it: else the border would have a saw's teeth.
+// meet there, one takes all faces that reach it: else the border would have a saw's teeth. It is
+// the smaller one, which may be an eye and must not vanish.
 int FaceToContinue(const Transfer& transfer, const std::array<Vec3, 3>& corners) {
-    const auto chartOf = [&](int face) { return transfer.source->faces[face].tag; };
-    int chosen = NearestFace(transfer, (corners[0] + corners[1] + corners[2]) * (1.0f / 3));
+    const auto chartOf = [&](int face) {
+        const int chart = transfer.source->faces[face].tag;
+        return std::pair(transfer.chartSizes[chart], chart);
+    };
+    int chosen = NearestPoint(transfer, (corners[0] + corners[1] + corners[2]) * (1.0f / 3)).face;
     for (const Vec3& corner : corners) {
-        const int nearest = chosen >= 0 ? NearestFace(transfer, corner) : -1;
+        const int nearest = chosen >= 0 ? NearestPoint(transfer, corner).face : -1;
         if (nearest >= 0 && chartOf(nearest) < chartOf(chosen)) {
             chosen = nearest;
         }
@@ -179,7 +197,30 @@ int FaceToContinue(const Transfer& transfer, const std::array<Vec3, 3>& corners)
     return chosen;
 }
 
-// The map of the nearest face goes on beyond its border.
+// The chart's map at the places that are nearest to the corners: what a picture has beside a chart
+// belongs to others, or to nobody. Where the map begins anew, that of the face goes on.
+std::array<Vec2, 3> MapsAtBorder(const Transfer& transfer, int face,
+                                 const std::array<Vec3, 3>& corners) {
+    const Object3D& source = *transfer.source;
+    std::array<Vec2, 3> beyond, maps;
+    for (int corner = 0; corner < 3; corner++) {
+        beyond[corner] = FaceMapAtPoint(source, face, corners[corner]);
+        const SurfacePoint nearest =
+            NearestPoint(transfer, corners[corner], source.faces[face].tag);
+        maps[corner] =
+            nearest.face < 0 ? beyond[corner] : FaceMapAtPoint(source, nearest.face, nearest.place);
+    }
+    const auto& [a, b, c] = beyond;
+    const float longest = std::max({Vec2Length(b - a), Vec2Length(c - b), Vec2Length(a - c)});
+    for (int corner = 0; corner < 3; corner++) {
+        if (Vec2Length(maps[corner] - beyond[corner]) > longest + TINY_EPSILON) {
+            return beyond;
+        }
+    }
+    return maps;
+}
+
+// Faces over a border take the map that it has there.
 void ContinueMaps(const Transfer& transfer, Object3D& mesh, const std::vector<uint8_t>& isDone,
                   JobControl* control) {
     assert(isDone.size() == mesh.faces.size());
@@ -194,12 +235,50 @@ void ContinueMaps(const Transfer& transfer, Object3D& mesh, const std::vector<ui
             if (nearest < 0) {
                 continue;
             }
-            for (int corner = 0; corner < 3; corner++) {
-                face.map[corner] = FaceMapAtPoint(*transfer.source, nearest, corners[corner]);
-            }
+            face.map = MapsAtBorder(transfer, nearest, corners);
             TakeTextures(face, transfer.source->faces[nearest]);
         }
     });
+}
+
+// Of the faces that shall be divided.
+void LeaveFacesOfLargeCharts(const Transfer& transfer, const Object3D& mesh,
+                             std::vector<uint8_t>& staysWhole, JobControl* control) {
+    constexpr float smallChart = 32; // faces
+    ParallelFor(FaceCount(mesh), faceGrain, [&](int begin, int end) {
+        for (int i = begin; i < end && !IsCancelled(control); i++) {
+            if (staysWhole[i] != 0) {
+                continue;
+            }
+            const std::array<Vec3, 3> corners = FaceCorners(mesh, mesh.faces[i]);
+            const int face = FaceToContinue(transfer, corners);
+            const bool isSmall =
+                face >= 0 && transfer.chartSizes[transfer.source->faces[face].tag] <
+                                 smallChart * AreaOf(corners);
+            staysWhole[i] = isSmall ? 0 : 1;
+        }
+    });
+}
+
+std::unique_ptr<Object3D> DivideFaces(Object3D& mesh, const std::vector<uint8_t>& staysWhole) {
+    // Both sides of a hard edge are cut alike.
+    const std::vector<int> places = FindVertexPlaces(mesh);
+    std::vector<uint8_t> isCut(mesh.vertices.size());
+    for (size_t i = 0; i < mesh.faces.size(); i++) {
+        const ObjectFace& face = mesh.faces[i];
+        for (const int vertex : {face.n0, face.n1, face.n2}) {
+            isCut[places[vertex]] |= staysWhole[i] == 0 ? 1 : 0;
+        }
+    }
+    for (int i = 0; i < VertexCount(mesh); i++) {
+        mesh.vertices[i].tag = isCut[places[i]];
+    }
+    std::unique_ptr<Object3D> divided = TesselateTaggedVertices(mesh);
+    for (ObjectVertex& vertex : divided->vertices) {
+        Vec3Normalize(vertex.normal); // those of new ones are means
+    }
+    CopyVertexMapsToFaces(*divided);
+    return divided;
 }
 
 Transfer MakeTransfer(const Object3D& source) {
@@ -211,7 +290,10 @@ Transfer MakeTransfer(const Object3D& source) {
     for (ObjectFace& face : transfer.source->faces) {
         face.mark = 0; // else only marked ones get a tag
     }
-    TagConnectedParts(*transfer.source);
+    transfer.chartSizes.resize(TagConnectedParts(*transfer.source));
+    for (const ObjectFace& face : transfer.source->faces) {
+        transfer.chartSizes[face.tag] += AreaOf(FaceCorners(*transfer.source, face));
+    }
     return transfer;
 }
 
@@ -233,28 +315,19 @@ std::unique_ptr<Object3D> TransferMaps(const Object3D& source, const Object3D& m
     if (!(transfer.reach > 0) || source.faces.empty()) {
         return mapped;
     }
+    // Smaller faces follow the seams more closely, and small charts need them twice as small.
     std::vector<uint8_t> isDone = ProjectFaces(transfer, *mapped, control);
-    if (std::ranges::find(isDone, 0) != isDone.end()) {
-        // Smaller faces follow the seams more closely. Both sides of a hard edge are cut alike.
-        const std::vector<int> places = FindVertexPlaces(*mapped);
-        std::vector<uint8_t> isCut(mapped->vertices.size());
-        for (size_t i = 0; i < mapped->faces.size(); i++) {
-            const ObjectFace& face = mapped->faces[i];
-            for (const int vertex : {face.n0, face.n1, face.n2}) {
-                isCut[places[vertex]] |= isDone[i] == 0 ? 1 : 0;
-            }
+    for (const bool onlySmallCharts : {false, true}) {
+        std::vector<uint8_t> staysWhole = isDone;
+        if (onlySmallCharts) {
+            LeaveFacesOfLargeCharts(transfer, *mapped, staysWhole, control);
         }
-        for (int i = 0; i < VertexCount(*mapped); i++) {
-            mapped->vertices[i].tag = isCut[places[i]];
+        if (std::ranges::find(staysWhole, 0) != staysWhole.end()) {
+            mapped = DivideFaces(*mapped, staysWhole);
+            isDone = ProjectFaces(transfer, *mapped, control);
         }
-        mapped = TesselateTaggedVertices(*mapped);
-        for (ObjectVertex& vertex : mapped->vertices) {
-            Vec3Normalize(vertex.normal); // those of new ones are means
-        }
-        CopyVertexMapsToFaces(*mapped);
-        isDone = ProjectFaces(transfer, *mapped, control);
-        ContinueMaps(transfer, *mapped, isDone, control);
     }
+    ContinueMaps(transfer, *mapped, isDone, control);
     ShareVerticesByFaceMaps(*mapped);
     mapped->changed = true;
     return mapped;
@@ -275,7 +348,8 @@ void TransferLooks(const Object3D& source, Object3D& mesh, JobControl* control) 
             const int nearest =
                 under >= 0
                     ? under
-                    : NearestFace(transfer, (corners[0] + corners[1] + corners[2]) * (1.0f / 3));
+                    : NearestPoint(transfer, (corners[0] + corners[1] + corners[2]) * (1.0f / 3))
+                          .face;
             if (nearest >= 0) {
                 TakeLook(mesh.faces[i], source.faces[nearest]);
             }

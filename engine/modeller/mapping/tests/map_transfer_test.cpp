@@ -10,6 +10,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/subdivision.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/modeller/mapping/group_pictures.h"
 #include "engine/shapes/primitives.h"
 #include "engine/shapes/spheres.h"
@@ -98,6 +99,28 @@ TEST(MapTransfer, FacesShowWhatLiesUnderThem) {
     Object3D empty;
     EXPECT_TRUE(TransferMaps(empty, empty)->faces.empty());
     EXPECT_EQ(TransferMaps(empty, *TwoCharts(1))->faces.size(), 4);
+}
+
+// Such as an eye in a face, when the other mesh is coarse.
+TEST(MapTransfer, ASmallChartStays) {
+    constexpr float width = 0.05f;
+    const auto source = TwoCharts(1);
+    for (int i = 4; i < 8; i++) {
+        source->vertices[i].x *= width;
+    }
+    Object3D other = MakeGrid(8);
+    for (ObjectVertex& vertex : other.vertices) {
+        SetPosition(vertex, {vertex.x / 8 * (1 + width) - 1, 0, vertex.z / 8 - 0.5f});
+        vertex.normal = {0, -1, 0};
+    }
+    const std::unique_ptr<Object3D> mapped = TransferMaps(*source, other);
+    float area = 0;
+    for (const ObjectFace& face : mapped->faces) {
+        const auto [a, b, c] = FaceCorners(*mapped, face);
+        area += face.nt == 6 ? Vec3Length(Cross(b - a, c - a)) / 2 : 0;
+    }
+    EXPECT_GE(area, 0.99f * width);
+    EXPECT_LT(area, 3 * width);
 }
 
 // Models often take each colour from a single place of a palette.
