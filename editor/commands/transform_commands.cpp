@@ -60,7 +60,9 @@ Outcome Scale(Edit& edit, const CommandCall& call) {
 }
 
 Outcome ScaleRadially(Edit& edit) {
-    return ChangeMeshes(edit, CurrentTarget(edit.scene), RadialScale);
+    std::vector<ObjectRef> target = CurrentTarget(edit.scene);
+    const Outcome checked = LeaveOutFigures(edit.scene, target, "deform");
+    return IsDone(checked) ? ChangeMeshes(edit, target, RadialScale) : checked;
 }
 
 template <bool atSide>
@@ -75,8 +77,12 @@ Outcome Flip(Edit& edit, const CommandCall& call) {
 
 template <int highDegrees, int lowDegrees>
 Outcome Twist(Edit& edit, const CommandCall& call) {
+    std::vector<ObjectRef> objects = Targets(edit.scene);
+    if (Outcome checked = LeaveOutFigures(edit.scene, objects, "twist"); !IsDone(checked)) {
+        return checked;
+    }
     bool isTwisted = false;
-    Outcome outcome = ChangeMeshes(edit, Targets(edit.scene), [&](Object3D& mesh) {
+    Outcome outcome = ChangeMeshes(edit, objects, [&](Object3D& mesh) {
         isTwisted |= TwistObjectAlongAxis(mesh, highDegrees, lowDegrees, UnitAxis(call.level));
     });
     return IsDone(outcome) && !isTwisted ? NothingToDo() : outcome;

@@ -7,6 +7,7 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/files/model_textures.h"
 #include "engine/edit/lines/operation_lines.h"
+#include "engine/edit/remodelling/remodelled_meshes.h"
 #include "engine/game/project_scripts.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/session/game_run.h"
@@ -123,4 +124,23 @@ TEST_F(ModelCommand, VectorFilesPlayTheGameAndLeaveTheScene) {
     EXPECT_TRUE(FileExists(JoinPath(folder.Path(), "played.swf")));
     EXPECT_FALSE(CurrentSession(program).game->gameRunActive);
     EXPECT_TRUE(SavedBytes() == before);
+}
+
+TEST_F(CommandTest, FiguresKeepToTheirBones) {
+    for (const int id : {448 /* radial scale */, 629 /* flatten */, 15720 /* scale inside */,
+                         15797 /* twist */, 16381 /* cylindrical */, 57132 /* shaper */}) {
+        SCOPED_TRACE(id);
+        StartWithSample();
+        MakeCurrent(Scene(), Sample::block);
+        MakeCurrent(Scene(), Sample::figure);
+        ClearMeshSelection(Mesh(Sample::figure)); // parts that are selected may move
+        const std::vector<uint8_t> before = SavedBytes();
+        RunCommand(id);
+        while (TopDialog() != nullptr) {
+            EXPECT_EQ(LeaveDialogs(LeaveBy::Ok), "");
+            FinishCommands();
+        }
+        EXPECT_THAT(TakeMessages(), testing::HasSubstr("an object with bones."));
+        EXPECT_TRUE(SavedBytes() == before);
+    }
 }

@@ -227,6 +227,9 @@ Outcome TransformInside(Edit& edit, PartCentre centre, std::string_view tip,
         return checked;
     }
     if (!edit.scene.multiSelectMode) {
+        if (Outcome checked = CheckLooseParts(edit.scene, objects, "deform"); !IsDone(checked)) {
+            return checked;
+        }
         TransformParts(ObjectOf(edit.scene, objects.front()), centre, nextMatrix);
         return Done(tip);
     }
@@ -261,6 +264,9 @@ Outcome RotateObjectsInside(Edit& edit, float degrees) {
 Outcome LevelObjectsInside(Edit& edit) {
     const std::vector<ObjectRef> target = SingleTarget(edit.scene);
     if (Outcome checked = CheckOwnMeshes(edit.scene, target); !IsDone(checked)) {
+        return checked;
+    }
+    if (Outcome checked = CheckLooseParts(edit.scene, target, "deform"); !IsDone(checked)) {
         return checked;
     }
     Object3D& mesh = ObjectOf(edit.scene, target.front());

@@ -1,15 +1,19 @@
 #include "engine/edit/meshes/shape_warps.h"
 
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/objects/object_motion.h"
 #include "engine/modeller/deforming/curve_warp.h"
 #include "platform/basics/joined_text.h"
 #include "platform/basics/text_numbers.h"
 
 Outcome WarpWithShaper(Edit& edit, int axis) {
     constexpr const char* lines[] = {"WARP X", "WARP Y", "WARP Z"};
-    const std::vector<ObjectRef> target = CurrentTarget(edit.scene);
+    std::vector<ObjectRef> target = CurrentTarget(edit.scene);
     if (target.empty() || target.front().added) {
         return NothingToDo();
+    }
+    if (Outcome checked = LeaveOutFigures(edit.scene, target, "bend"); !IsDone(checked)) {
+        return checked;
     }
     // A replay works with the same path, and leaves the one of its user alone.
     JournalLine(edit, "BACKUPSHAPE");

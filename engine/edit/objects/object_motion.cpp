@@ -435,6 +435,23 @@ bool IsFigure(SceneRecord& scene, ObjectRef object) {
            (SkeletonOf(scene, object) != nullptr || BoneListOf(scene, object) != nullptr);
 }
 
+Outcome LeaveOutFigures(SceneRecord& scene, std::vector<ObjectRef>& objects, const char* verb) {
+    const size_t figures =
+        std::erase_if(objects, [&](ObjectRef object) { return IsFigure(scene, object); });
+    return figures > 0 && objects.empty()
+               ? Refused(std::string("You can not ") + verb + " an object with bones.")
+               : Done();
+}
+
+Outcome CheckLooseParts(SceneRecord& scene, std::vector<ObjectRef> objects, const char* verb) {
+    const auto isSelected = [](const ObjectFace& face) { return face.mark != 0; };
+    std::erase_if(objects, [&](ObjectRef object) {
+        const std::vector<ObjectFace>& faces = MeshOf(scene, object).faces;
+        return std::ranges::any_of(faces, isSelected) && !std::ranges::all_of(faces, isSelected);
+    });
+    return LeaveOutFigures(scene, objects, verb);
+}
+
 bool IsMetaballPart(const Object3D& mesh) {
     return mesh.status == positiveBallStatus || mesh.status == negativeBallStatus;
 }

@@ -60,5 +60,10 @@ void SetObjectRotationFromMatrix(Object3D& mesh, const Mat4& matrix);
 Skeleton* BoneListOf(SceneRecord& scene, ObjectRef object);
 // A world object with a skeleton or such a list.
 bool IsFigure(SceneRecord& scene, ObjectRef object);
+// For edits that would move meshes off their bones: figures are left out. When nothing else was
+// given, it is refused, and the verb tells what.
+Outcome LeaveOutFigures(SceneRecord& scene, std::vector<ObjectRef>& objects, const char* verb);
+// The same for edits that move each part of a mesh by itself: selected ones may move.
+Outcome CheckLooseParts(SceneRecord& scene, std::vector<ObjectRef> objects, const char* verb);
 
 bool IsMetaballPart(const Object3D& mesh);

@@ -188,6 +188,10 @@ Outcome FlattenOntoSecond(Edit& edit, float gap, bool keepsRelief) {
     if (!pair) {
         return NothingToDo();
     }
+    std::vector<ObjectRef> target = {pair->current};
+    if (Outcome checked = LeaveOutFigures(edit.scene, target, "flatten"); !IsDone(checked)) {
+        return checked;
+    }
     Object3D& mesh = ObjectOf(edit.scene, pair->current);
     const Mat4 placement = StandingPlacement(mesh);
     float mean = 0;
@@ -211,6 +215,10 @@ Outcome FlattenPartsOntoSecond(Edit& edit, float gap) {
     const std::optional<ObjectPair> pair = PairToFlatten(edit.scene);
     if (!pair) {
         return NothingToDo();
+    }
+    std::vector<ObjectRef> target = {pair->current};
+    if (Outcome checked = LeaveOutFigures(edit.scene, target, "flatten"); !IsDone(checked)) {
+        return checked;
     }
     Object3D& mesh = ObjectOf(edit.scene, pair->current);
     const Mat4 placement = StandingPlacement(mesh);

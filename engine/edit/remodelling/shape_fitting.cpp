@@ -75,10 +75,13 @@ Outcome FitTileBorders(Edit& edit, TileFit fit) {
 }
 
 Outcome WarpAroundCylinder(Edit& edit, const WarpOptions& options) {
+    std::vector<ObjectRef> target = SingleTarget(edit.scene);
+    if (Outcome checked = LeaveOutFigures(edit.scene, target, "bend"); !IsDone(checked)) {
+        return checked;
+    }
     bool isBent = false;
-    Outcome outcome = ChangeMeshes(edit, SingleTarget(edit.scene), [&](Object3D& mesh) {
-        isBent = CylindricalWarp(mesh, options);
-    });
+    Outcome outcome = ChangeMeshes(
+        edit, target, [&](Object3D& mesh) { isBent = CylindricalWarp(mesh, options); });
     return IsDone(outcome) && !isBent ? NothingToDo() : outcome;
 }
 

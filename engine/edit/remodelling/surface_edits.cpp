@@ -97,10 +97,10 @@ Outcome MakeBordersRaccordable(Edit& edit) {
 }
 
 Outcome SymetrizeObject(Edit& edit, int axis) {
-    const std::vector<ObjectRef> target = CurrentTarget(edit.scene);
-    if (!target.empty() && IsFigure(edit.scene, target.front())) {
-        // The mirrored half would follow the bones of the other one.
-        return Refused("You can not symetrize an object with bones.");
+    std::vector<ObjectRef> target = CurrentTarget(edit.scene);
+    // The mirrored half would follow the bones of the other one.
+    if (Outcome checked = LeaveOutFigures(edit.scene, target, "symetrize"); !IsDone(checked)) {
+        return checked;
     }
     return RebuildMeshes(edit, target, [axis](Object3D& copy) -> std::unique_ptr<Object3D> {
         std::unique_ptr<Object3D> half = TakeUpperHalf(copy, axis);
