@@ -69,7 +69,10 @@ Files WriteOwnMesh(const Exchange& exchange) {
 }
 
 Files WriteErl(const Exchange& exchange) {
-    return OneFile(exchange, WriteErlFile(exchange.scene, exchange.erlResolution));
+    std::vector<uint8_t> bytes = WriteErlFile(exchange.scene, exchange.erlResolution);
+    const std::optional<ErlVolume> volume = ReadErlVolume(bytes);
+    const bool holdsAnything = volume && std::ranges::any_of(volume->filled, std::identity());
+    return holdsAnything ? OneFile(exchange, std::move(bytes)) : Files();
 }
 
 Files WriteXml3d(const Exchange& exchange) {
@@ -277,6 +280,10 @@ std::string RemarkOnContents(const Exchange& exchange, ExportType type) {
     const float step = CoarsestStep(exchange.scene);
     const std::string places = "places finer than " + FormatShortest(step) + " on such a map";
     add((needs & floatPlaces) != 0 && step > coarse, places.c_str());
+    const float voxel =
+        type == ExportType::Erl ? LossyErlStep(exchange.scene, exchange.erlResolution) : 0;
+    const std::string thin = "objects thinner than " + FormatShortest(std::ceil(voxel * 100) / 100);
+    add(voxel > 0, thin.c_str());
     add(exchange.losesPlants, "plants of \"Something Green\"");
     return (isAnimated && !exchange.clips.empty() ? ". Animations: " + ListOfClips(exchange.clips)
                                                   : "") +
@@ -400,6 +407,9 @@ Outcome ExportModelFile(Edit& edit, const ModelExportOptions& options) {
         "Export...", FillExchange(edit, options, FileNameOfPath(path)),
         [write](Exchange& exchange, JobControl&) { exchange.files = write(exchange); },
         [options, path](Edit&, Exchange& exchange) {
+            if (exchange.files.empty() && options.exportFormatType == ExportType::Erl) {
+                return Refused("All objects are too thin for the \"ERL resolution\" of the settings.");
+            }
             return DeliverFiles(options, path, std::move(exchange.files), exchange.remark);
         });
 }

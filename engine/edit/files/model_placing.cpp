@@ -1,6 +1,7 @@
 #include "engine/edit/files/model_placing.h"
 
 #include <array>
+#include <cmath>
 #include <map>
 #include <numeric>
 #include <set>
@@ -19,6 +20,7 @@
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/skinned_vertices.h"
+#include "platform/basics/text_numbers.h"
 #include "platform/files/path_names.h"
 #include "platform/jobs/jobs.h"
 
@@ -438,6 +440,17 @@ std::string ReportOfImport(const Placing& placing, const LoadedModel& loaded) {
     if (!placing.options.importMergeAll && !placing.options.importToAdded &&
         std::ranges::any_of(SelectedNodes(*loaded.model), HasBoneWithManyChildren)) {
         AddLine(report, "This bones tree contains nodes with more than 16 sons.");
+    }
+    // Such as a map that was merged with what stands at its origin.
+    constexpr float coarse = 0.1f;
+    for (const ObjectRef object : placing.made) {
+        const Object3D& mesh = ObjectOf(placing.scene, object);
+        const float radius = ObjectRadius(mesh), step = std::nextafter(radius, INFINITY) - radius;
+        if (step > coarse) {
+            AddLine(report, "\"" + mesh.name + "\" is so large that its points are rounded to " +
+                                FormatShortest(step) + ".");
+            break;
+        }
     }
     return report;
 }

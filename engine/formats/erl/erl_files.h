@@ -37,3 +37,6 @@ std::optional<ErlVolume> ReadErlVolume(std::span<const uint8_t> bytes);
 
 // The faces name textures with pixels by their ids. The resolution is kept within its limits.
 std::vector<uint8_t> WriteErlFile(const ModelScene& scene, int resolution);
+// The longest way between two of the file's columns or layers, if that loses objects which are
+// thinner than such a way; else 0.
+float LossyErlStep(const ModelScene& scene, int resolution);

@@ -11,6 +11,7 @@ namespace {
 
 constexpr size_t maximumCrossings = 8192; // of a column
 constexpr uint16_t noTextureColour = 0xFFFF;
+constexpr float marginOfScene = 0.1f; // of its size, on each side
 
 struct Crossing {
     float z = 0;
@@ -95,7 +96,36 @@ std::vector<Crossing> CollapseCrossings(std::vector<Crossing> crossings) {
     return kept;
 }
 
+int ColumnsAcross(int resolution) {
+    return std::clamp(resolution, 2, maximumErlResolution);
+}
+
 } // namespace
+
+float LossyErlStep(const ModelScene& scene, int resolution) {
+    std::vector<ObjectBounds> boxes;
+    ObjectBounds whole = VertexBounds(Object3D());
+    for (const ModelNode* node : NodesWithObjects(scene)) {
+        const Object3D& mesh = ShownMesh(scene, *node);
+        if (!mesh.faces.empty()) {
+            boxes.push_back(VertexBounds(TransformedModelObject(mesh, ModelNodePlacement(*node))));
+            const auto& [min, max] = boxes.back();
+            whole.min = {std::min(whole.min.x, min.x), std::min(whole.min.y, min.y),
+                         std::min(whole.min.z, min.z)};
+            whole.max = {std::max(whole.max.x, max.x), std::max(whole.max.y, max.y),
+                         std::max(whole.max.z, max.z)};
+        }
+    }
+    const Vec3 step = (whole.max - whole.min) *
+                      ((1 + 2 * marginOfScene) / static_cast<float>(ColumnsAcross(resolution) - 1));
+    return std::ranges::any_of(boxes,
+                               [&](const ObjectBounds& box) {
+                                   const Vec3 size = box.max - box.min;
+                                   return size.x < step.x || size.y < step.y || size.z < step.z;
+                               })
+               ? std::max({step.x, step.y, step.z})
+               : 0;
+}
 
 std::vector<uint8_t> WriteErlFile(const ModelScene& scene, int resolution) {
     MeshMerger merger;
@@ -104,8 +134,8 @@ std::vector<uint8_t> WriteErlFile(const ModelScene& scene, int resolution) {
     }
     const std::unique_ptr<Object3D> mesh = MeshMergerToObject(merger);
     const ObjectBounds bounds = mesh->vertices.empty() ? ObjectBounds() : VertexBounds(*mesh);
-    const Vec3 margin = (bounds.max - bounds.min) * 0.1f;
-    const int n = std::clamp(resolution, 2, maximumErlResolution);
+    const Vec3 margin = (bounds.max - bounds.min) * marginOfScene;
+    const int n = ColumnsAcross(resolution);
     Columns columns = {n, bounds.min - margin, bounds.max + margin};
     columns.crossings.resize(n * n);
     for (const ObjectFace& face : mesh->faces) {

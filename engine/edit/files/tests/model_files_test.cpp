@@ -202,6 +202,9 @@ TEST_F(ModelFiles, ExportsTellWhatTheyLeaveOut) {
           std::pair(OwnMesh, "plants of \"Something Green\"")}) {
         EXPECT_THAT(Export(type, "a").tip, HasSubstr(lost)) << ExportExtensionWord(type);
     }
+    EXPECT_THAT(Export(Erl, "a").message, HasSubstr("too thin"));
+    Mesh(Sample::room).x = 500;
+    EXPECT_THAT(Export(Erl, "a").tip, HasSubstr("objects thinner than 6.5"));
     SceneRecord points;
     AddWorldObject(points, DuplicateObject3D(Mesh(Sample::cloud)));
     MakeCurrent(points, {false, 0});
@@ -209,6 +212,16 @@ TEST_F(ModelFiles, ExportsTellWhatTheyLeaveOut) {
         EXPECT_THAT(ExportRefusal(points, type), HasSubstr("faces."));
     }
     EXPECT_EQ(ExportRefusal(points, Ply), "");
+}
+
+TEST_F(ModelFiles, OnlyMergingRoundsWhatStandsFarApartAndTellsIt) {
+    const std::string path =
+        Write("a.obj",
+              "o near\nv 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n"
+              "o far\nv 0 0 5428340.1\nv 1 0 5428340.1\nv 0 1 5428340.1\nf 4 5 6\n");
+    EXPECT_EQ(Import(otherEdit, path).message, "");
+    EXPECT_THAT(Import(otherEdit, path, {.importMergeAll = true}).message,
+                HasSubstr("rounded to 0.5"));
 }
 
 TEST_F(ModelFiles, FiguresKeepTheirBonesAndShapeOnMaps) {
