@@ -109,8 +109,7 @@ void DrawLineBuffer(EditorProgram& program, VertexBuffer& lines, const LineStyle
                     LineDepth depth) {
     constexpr float nearerBy = 0.004f; // of their distance from the eye
     RenderDevice& device = program.device;
-    Mat4 model;
-    Mat4Multiply(model, device.effectWorld, EffectViewProjection(device));
+    const Mat4 model = PlaceInPicture(device, device.effectWorld);
     Draw(program, lines, {model, device.nearPlane * nearerBy, style, depth});
 }
 

@@ -28,12 +28,14 @@ PickRay RayThroughPixel(EditorProgram& program, Vec2 pixel) {
     const float y = (pixel.y - viewport[13]) / viewport[5];
     Mat4 toWorld;
     Mat4Inverse(toWorld, program.device.viewMatrix);
-    return {TranslationOf(toWorld),
-            Transformed(Vec3{x / projection[0], y / projection[5], 1} * farPlaneOfViews, toWorld)};
+    Mat4RotationPart(Mat4(toWorld), toWorld);
+    const Vec3 eye = EyeOfView(program.device.viewMatrix);
+    const Vec3 ray = Vec3{x / projection[0], y / projection[5], 1} * farPlaneOfViews;
+    return {eye, eye + Transformed(ray, toWorld)};
 }
 
 Projector::Projector(const RenderDevice& device, const Mat4& world) {
-    Mat4Multiply(toView, world, device.viewMatrix);
+    toView = PlaceInView(device, world);
     Mat4Multiply(toPixels, device.projectionMatrix, device.viewportMatrix);
 }
 

@@ -33,16 +33,21 @@ void SetFloat(VertexBuffer& effect, DeviceParameter parameter, float value) {
     SetVector(effect, parameter, {value, value, value});
 }
 
+// A place in the world.
+void SetPlace(RenderDevice& device, VertexBuffer& effect, DeviceParameter parameter,
+              const Vec3& place, int next = 0) {
+    const Vec3 seen = place - EffectCentre(device);
+    SetParameterVector(Parameter(effect, parameter, next), {seen.x, seen.y, seen.z, 0});
+}
+
 void SetWorldAndView(RenderDevice& device, VertexBuffer& effect) {
-    SetParameterMatrix(Parameter(effect, World), device.effectWorld);
+    SetParameterMatrix(Parameter(effect, World), ToEffectPlaces(device, device.effectWorld));
     SetParameterMatrix(Parameter(effect, ViewProj), EffectViewProjection(device));
 }
 
 void SetModel(RenderDevice& device, VertexBuffer& effect) {
     if (EffectParameterHandle* parameter = Parameter(effect, Model)) {
-        Mat4 model;
-        Mat4Multiply(model, device.effectWorld, EffectViewProjection(device));
-        SetParameterMatrix(parameter, model);
+        SetParameterMatrix(parameter, PlaceInPicture(device, device.effectWorld));
     }
 }
 
@@ -68,12 +73,6 @@ float PowerOf(const RenderDevice& device, int texture) {
                                                         : usualPower;
 }
 
-Vec3 EyeOf(const Mat4& view) {
-    Mat4 inverse;
-    Mat4Inverse(inverse, view);
-    return TranslationOf(inverse);
-}
-
 const DeviceLight* LightAt(const RenderDevice& device, int light) {
     return light >= 0 && light < deviceLightCount ? &device.lights[light] : nullptr;
 }
@@ -95,13 +94,11 @@ VertexBuffer& PrepareBump(RenderDevice& device, const VertexBuffer& buffer, bool
     VertexBuffer& effect = EnsureBuiltinEffect(device, choice);
     SetWorldAndView(device, effect);
     if (isDisplaced) {
-        SetVector(effect, Eye, EyeOf(device.effectView));
+        SetPlace(device, effect, Eye, EyeOfView(device.effectView));
     }
     for (int i = 0; i < 3; i++) {
         const DeviceLight* light = LightAt(device, buffer.vecVarIndex[i]);
-        const Vec3 position = light != nullptr ? light->position : Vec3();
-        SetParameterVector(Parameter(effect, BumpLight1, i),
-                           {position.x, position.y, position.z, 0});
+        SetPlace(device, effect, BumpLight1, light != nullptr ? light->position : Vec3(), i);
         SetParameterVector(Parameter(effect, BumpValue1, i), {});
     }
     return effect;
@@ -143,7 +140,7 @@ VertexBuffer& PrepareEnvironmentMap(RenderDevice& device, VertexBuffer& buffer) 
     SetParameterMatrix(Parameter(effect, LightMatrix), lightMatrix);
     SetFloat(effect, Interpolant, buffer.interpolant);
     SetWorldAndView(device, effect);
-    SetVector(effect, Camera, EyeOf(device.effectView));
+    SetPlace(device, effect, Camera, EyeOfView(device.effectView));
     SetVector(effect, FactorMap, {1, 1, 0});
 
     if (buffer.drawFilterOn) {
@@ -184,7 +181,7 @@ std::array<LightCandidate, lightCandidates> NearestLights(const RenderDevice& de
     return candidates;
 }
 
-void SetLights(const RenderDevice& device, VertexBuffer& effect) {
+void SetLights(RenderDevice& device, VertexBuffer& effect) {
     const Vec3 place = TranslationOf(device.worldMatrix);
     const std::array<LightCandidate, lightCandidates> nearest = NearestLights(device, place);
     for (size_t i = 0; i < lightsPerDraw; i++) {
@@ -197,8 +194,7 @@ void SetLights(const RenderDevice& device, VertexBuffer& effect) {
             color = {light.color.x, light.color.y, light.color.z, 1};
         }
         const int next = static_cast<int>(i);
-        SetParameterVector(Parameter(effect, Light1, next),
-                           {position.x, position.y, position.z, 0});
+        SetPlace(device, effect, Light1, position, next);
         SetParameterVector(Parameter(effect, Color1, next), color);
     }
 }
@@ -218,7 +214,7 @@ VertexBuffer& PrepareLit(RenderDevice& device, const VertexBuffer& buffer) {
     SetFloat(effect, Interpolant, buffer.interpolant);
     SetFloat(effect, Alpha, device.alphaReference);
     if (device.specularEnabled) {
-        SetVector(effect, Camera, EyeOf(device.viewMatrix));
+        SetPlace(device, effect, Camera, EyeOfView(device.viewMatrix));
     }
     if (!buffer.drawFilterOn) {
         SetStageTexture(device, effect, Tex, 0);
@@ -277,7 +273,7 @@ VertexBuffer& PrepareShadowVolume(RenderDevice& device, const VertexBuffer& buff
     const DeviceLight* light = LightAt(device, buffer.lightIndex);
     GiveShadowVolumeConstants(device, effect, light != nullptr ? light->position : Vec3(),
                               buffer.extrusion);
-    SetParameterMatrix(Parameter(effect, World), device.worldMatrix);
+    SetParameterMatrix(Parameter(effect, World), ToEffectPlaces(device, device.worldMatrix));
     SetParameterMatrix(Parameter(effect, ViewProj), EffectViewProjection(device));
     SetFloat(effect, Interpolant, buffer.interpolant);
     return effect;
@@ -373,12 +369,13 @@ void BindNamedTextures(const RenderDevice& device, const VertexBuffer& effect,
 
 } // namespace
 
-void GiveShadowVolumeConstants(const RenderDevice& device, VertexBuffer& effect, const Vec3& light,
+void GiveShadowVolumeConstants(RenderDevice& device, VertexBuffer& effect, const Vec3& lightPlace,
                                float extrusion) {
     // Volumes that are counted by depth failures stay open before the eye.
     constexpr float nowhere = -1e9f;
     const bool isClosed = !device.drawStates.shadowsByDepthFail;
     const float nearDistance = isClosed ? device.nearPlane + 0.1f : nowhere;
+    const Vec3 light = lightPlace - EffectCentre(device);
     SetVector(effect, ShadowLight, light, 1);
     SetVector(effect, ShadowValues, {extrusion, 0, nearDistance});
     if (!isClosed || Parameter(effect, NearPlaneProjection) == nullptr) {
@@ -389,7 +386,8 @@ void GiveShadowVolumeConstants(const RenderDevice& device, VertexBuffer& effect,
     Mat4Inverse(inverse, device.viewMatrix);
     Vec3 normal = {inverse[8], inverse[9], inverse[10]};
     Vec3Normalize(normal);
-    const Vec3 point = TranslationOf(inverse) + normal * nearDistance;
+    const Vec3 eye = EyeOfView(device.viewMatrix) - EffectCentre(device);
+    const Vec3 point = eye + normal * nearDistance;
     Vec4 plane = {normal.x, normal.y, normal.z, -Vec3Dot(point, normal)};
     if (PlaneDistance(plane, light) < 0) {
         plane = {-plane.x, -plane.y, -plane.z, -plane.w};
@@ -398,7 +396,9 @@ void GiveShadowVolumeConstants(const RenderDevice& device, VertexBuffer& effect,
     QuatPairMatrix(projection, {light.x, light.y, light.z, 1},
                    {plane.x, plane.y, plane.z, plane.w});
     SetParameterMatrix(Parameter(effect, NearPlaneProjection), projection);
-    SetParameterMatrix(Parameter(effect, View), device.viewMatrix);
+    Mat4 fromCentre;
+    Mat4TranslateVec(fromCentre, EffectCentre(device));
+    SetParameterMatrix(Parameter(effect, View), PlaceInView(device, fromCentre));
 }
 
 AutomaticEffect ChooseAutomaticEffect(RenderDevice& device, VertexBuffer& buffer) {

@@ -26,7 +26,7 @@ AutomaticEffect ChooseAutomaticEffect(RenderDevice& device, VertexBuffer& buffer
 
 // "Light", "VAR", "VIEW" and "PROJNEARPLANE", for effects that stretch buffers into shadow volumes:
 // how far they reach away from a lamp at this place.
-void GiveShadowVolumeConstants(const RenderDevice& device, VertexBuffer& effect, const Vec3& light,
+void GiveShadowVolumeConstants(RenderDevice& device, VertexBuffer& effect, const Vec3& light,
                                float extrusion);
 
 // How draws of this buffer find the textures of their ranges.

@@ -255,9 +255,8 @@ void AddLine2D(RenderDevice& device, const Vec3& from, const Vec3& to, const Vec
 // Turns the ends of a segment in the space of the world matrix into pixels. What lies behind the
 // eye is cut off; false: that is all of it.
 bool ProjectSegment(const RenderDevice& device, Vec3& from, Vec3& to) {
-    Mat4 worldView, matrix;
-    Mat4Multiply(worldView, device.worldMatrix, device.viewMatrix);
-    Mat4Multiply(matrix, worldView, device.projectionMatrix);
+    Mat4 matrix;
+    Mat4Multiply(matrix, PlaceInView(device, device.worldMatrix), device.projectionMatrix);
     // z holds what x and y have to be divided by: the distance from the eye.
     const auto project = [&matrix](const Vec3& p) {
         return Vec3{p.x * matrix[0] + p.y * matrix[4] + p.z * matrix[8] + matrix[12],
@@ -697,10 +696,8 @@ void DrawParamQuad2(RenderDevice& device, float x, float y, float w, float h, fl
 
 void PreparePointSpriteEffect(RenderDevice& device, int texture, const Vec3& size) {
     VertexBuffer& effect = EnsureBuiltinEffect(device, DeviceEffect::PointClouds);
-    Mat4 worldView;
-    Mat4Multiply(worldView, device.effectWorld, device.effectView);
     SetEffectModel(&effect, "MODEL");
-    SetEffectMatrix(&effect, "WORLDVIEW", worldView);
+    SetEffectMatrix(&effect, "WORLDVIEW", PlaceInView(device, device.effectWorld));
     SetEffectConstant(&effect, "PSIZE", size);
     ShowTexture(effect, texture);
     SetCurrentEffectBuffer(device, &effect);

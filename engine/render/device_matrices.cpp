@@ -77,16 +77,62 @@ float TargetAspect(const RenderDevice& device, float width, float height) {
     return isSquare || !(height > 0) ? 1 : width / height;
 }
 
-// A direction of the view, as the point at depth 1 in the world.
-Vec3 Unproject(const RenderDevice& device, float x, float y) {
+using ExactPoint = std::array<double, 3>;
+
+ExactPoint ExactTimes(const ExactPoint& p, const Mat4& m) {
+    ExactPoint product;
+    for (int column = 0; column < 3; column++) {
+        product[column] = p[0] * m[column] + p[1] * m[4 + column] + p[2] * m[8 + column];
+    }
+    return product;
+}
+
+bool IsFarFromCentre(const Vec3& eye) {
+    constexpr float coarse = 1 << 16; // from here on, floats are more than 1 / 128 apart
+    return std::max({std::abs(eye.x), std::abs(eye.y), std::abs(eye.z)}) > coarse;
+}
+
+// The view of places that are counted from this point.
+Mat4 ViewFrom(const Vec3& point, const Vec3& eye, const Mat4& view) {
+    const ExactPoint moved = ExactTimes(
+        {double{point.x} - eye.x, double{point.y} - eye.y, double{point.z} - eye.z}, view);
+    Mat4 result = view;
+    for (int i = 0; i < 3; i++) {
+        result[12 + i] = static_cast<float>(moved[i]);
+    }
+    return result;
+}
+
+Mat4 MovedTo(const Mat4& placement, const Vec3& move) {
+    Mat4 moved = placement;
+    moved[12] += move.x;
+    moved[13] += move.y;
+    moved[14] += move.z;
+    return moved;
+}
+
+// What the effects' view shows at this place of the picture, at depth 1.
+Vec3 SeenAt(const RenderDevice& device, Vec2 place) {
     const Mat4& projection = device.effectProjection;
+    return {(place.x - projection[8]) / projection[0], (-place.y - projection[9]) / projection[5],
+            1};
+}
+
+Vec3 Unproject(const RenderDevice& device, Vec2 place) {
     Mat4 inverse;
     Mat4Inverse(inverse, device.effectView);
-    Vec3 point;
-    const Vec3 seen = {(x - projection[8]) / projection[0], (-y - projection[9]) / projection[5],
-                       1};
-    TransformPointByMatrix(point, seen, inverse);
-    return point;
+    return Transformed(SeenAt(device, place), inverse);
+}
+
+Vec2 PlaceOnScreen(const RenderDevice& device, float x, float y) {
+    return {2 * x / static_cast<float>(device.screenWidth) - 1,
+            2 * y / static_cast<float>(device.screenHeight) - 1};
+}
+
+Vec2 PlaceInViewport(const RenderDevice& device, float x, float y, int width, int height) {
+    const float margins = 2 * device.viewportMargin;
+    return {(2 * x + margins) / (static_cast<float>(width) + margins) - 1,
+            2 * y / static_cast<float>(height) - 1};
 }
 
 } // namespace
@@ -119,9 +165,75 @@ void ComputeViewProjection(const RenderDevice& device, Mat4& out) {
 const Mat4& EffectViewProjection(RenderDevice& device) {
     if (device.viewProjectionVersion != device.matricesVersion) {
         device.viewProjectionVersion = device.matricesVersion;
-        Mat4Multiply(device.effectViewProjection, device.effectView, device.effectProjection);
+        // Moves in large steps, as what an effect draws may depend on the place.
+        constexpr float step = 1024;
+        const Vec3 eye = EyeOfView(device.effectView);
+        const bool isFar = IsFarFromCentre(eye);
+        const auto stepped = [&](float x) { return isFar ? std::round(x / step) * step : 0; };
+        device.effectCentre = {stepped(eye.x), stepped(eye.y), stepped(eye.z)};
+        Mat4Multiply(
+            device.effectViewProjection,
+            isFar ? ViewFrom(device.effectCentre, eye, device.effectView) : device.effectView,
+            device.effectProjection);
     }
     return device.effectViewProjection;
+}
+
+const Vec3& EffectCentre(RenderDevice& device) {
+    EffectViewProjection(device);
+    return device.effectCentre;
+}
+
+Mat4 ToEffectPlaces(RenderDevice& device, const Mat4& toWorld) {
+    return MovedTo(toWorld, -EffectCentre(device));
+}
+
+Mat4 MirrorOfEffects(RenderDevice& device, const Mat4& worldToWorld) {
+    const Vec3& centre = EffectCentre(device);
+    const ExactPoint turned = ExactTimes({centre.x, centre.y, centre.z}, worldToWorld);
+    Mat4 result = worldToWorld;
+    result[12] = static_cast<float>(turned[0] + worldToWorld[12] - centre.x);
+    result[13] = static_cast<float>(turned[1] + worldToWorld[13] - centre.y);
+    result[14] = static_cast<float>(turned[2] + worldToWorld[14] - centre.z);
+    return result;
+}
+
+Mat4 FromEffectPlaces(RenderDevice& device, const OtherView& view) {
+    const Vec3 move = EffectCentre(device) - view.centre;
+    if (move == Vec3()) {
+        return view.matrix;
+    }
+    Mat4 result;
+    return Mat4Multiply(result, MovedTo({}, move), view.matrix);
+}
+
+Mat4 PlaceInPicture(RenderDevice& device, const Mat4& toWorld) {
+    Mat4 result;
+    return Mat4Multiply(result, ToEffectPlaces(device, toWorld), EffectViewProjection(device));
+}
+
+Mat4 PlaceInView(const RenderDevice& device, const Mat4& toWorld) {
+    const Vec3 eye = EyeOfView(device.viewMatrix);
+    Mat4 result;
+    return IsFarFromCentre(eye)
+               ? Mat4Multiply(result, MovedTo(toWorld, -eye), ViewFrom(eye, eye, device.viewMatrix))
+               : Mat4Multiply(result, toWorld, device.viewMatrix);
+}
+
+Vec3 EyeOfView(const Mat4& view) {
+    // By Cramer's rule, in double precision.
+    const auto row = [&view](int i) {
+        return ExactPoint{view[4 * i], view[4 * i + 1], view[4 * i + 2]};
+    };
+    const auto volume = [](const ExactPoint& a, const ExactPoint& b, const ExactPoint& c) {
+        return a[0] * (b[1] * c[2] - b[2] * c[1]) - a[1] * (b[0] * c[2] - b[2] * c[0]) +
+               a[2] * (b[0] * c[1] - b[1] * c[0]);
+    };
+    const ExactPoint x = row(0), y = row(1), z = row(2), move = row(3);
+    const double whole = -volume(x, y, z);
+    return {static_cast<float>(volume(move, y, z) / whole),
+            static_cast<float>(volume(x, move, z) / whole),
+            static_cast<float>(volume(x, y, move) / whole)};
 }
 
 void BuildPerspective(Mat4& out, float fovRadians, float aspect, float nearPlane, float farPlane) {
@@ -218,14 +330,17 @@ void Build2DProjection(Mat4& out, float width, float height) {
 }
 
 Vec3 UnprojectScreenPoint(const RenderDevice& device, float x, float y) {
-    return Unproject(device, 2 * x / static_cast<float>(device.screenWidth) - 1,
-                     2 * y / static_cast<float>(device.screenHeight) - 1);
+    return Unproject(device, PlaceOnScreen(device, x, y));
 }
 
 Vec3 UnprojectViewportPoint(const RenderDevice& device, float x, float y, int width, int height) {
-    const float margins = 2 * device.viewportMargin;
-    return Unproject(device, (2 * x + margins) / (static_cast<float>(width) + margins) - 1,
-                     2 * y / static_cast<float>(height) - 1);
+    return Unproject(device, PlaceInViewport(device, x, y, width, height));
+}
+
+Vec3 RayThroughViewport(const RenderDevice& device, float x, float y, int width, int height) {
+    Mat4 turn, inverse;
+    Mat4Inverse(inverse, Mat4RotationPart(device.effectView, turn));
+    return Transformed(SeenAt(device, PlaceInViewport(device, x, y, width, height)), inverse);
 }
 
 std::array<Vec3, 5> ViewFrustumCorners(const RenderDevice& device) {

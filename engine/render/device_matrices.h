@@ -29,6 +29,23 @@ void ComputeViewProjection(const RenderDevice& device, Mat4& out);
 // View and projection as effects get them; computed once after each change.
 const Mat4& EffectViewProjection(RenderDevice& device);
 
+// At map coordinates floats can't tell where things stand: at 5 million, the next one is half a
+// unit away. So far from the world's centre effects count all places from a point near the eye,
+// which these functions take into account.
+const Vec3& EffectCentre(RenderDevice& device); // {}: near the world's centre
+Mat4 ToEffectPlaces(RenderDevice& device, const Mat4& toWorld);
+Mat4 MirrorOfEffects(RenderDevice& device, const Mat4& worldToWorld);
+// How another picture shows the scene, such as a shadow map.
+struct OtherView {
+    Mat4 matrix; // its EffectViewProjection
+    Vec3 centre; // and its EffectCentre
+};
+Mat4 FromEffectPlaces(RenderDevice& device, const OtherView& view);
+Mat4 PlaceInPicture(RenderDevice& device, const Mat4& toWorld); // with EffectViewProjection
+// The same for callers who aren't effects: the matrix followed by the view.
+Mat4 PlaceInView(const RenderDevice& device, const Mat4& toWorld);
+Vec3 EyeOfView(const Mat4& view);
+
 // Projections. All but the orthographic one let effects see identity world and view matrices until
 // these are set again.
 void BuildPerspective(Mat4& out, float fovRadians, float aspect, float nearPlane, float farPlane);
@@ -47,6 +64,8 @@ void Build2DProjection(Mat4& out, float width, float height);
 // The point at depth 1 that is seen at this pixel.
 Vec3 UnprojectScreenPoint(const RenderDevice& device, float x, float y);
 Vec3 UnprojectViewportPoint(const RenderDevice& device, float x, float y, int width, int height);
+// The way there from the eye, which is exact also far from the world's centre.
+Vec3 RayThroughViewport(const RenderDevice& device, float x, float y, int width, int height);
 
 // The eye, and the four corners of what it sees at depth 1.
 std::array<Vec3, 5> ViewFrustumCorners(const RenderDevice& device);

@@ -65,7 +65,7 @@ void SetEffectMatrix(VertexBuffer* buffer, std::string_view name, const Mat4& ma
 
 void SetEffectWorld(VertexBuffer* buffer, std::string_view name) {
     if (buffer != nullptr && buffer->device != nullptr) {
-        SetEffectMatrix(buffer, name, buffer->device->effectWorld);
+        SetEffectMatrix(buffer, name, ToEffectPlaces(*buffer->device, buffer->device->effectWorld));
     }
 }
 
@@ -77,9 +77,7 @@ void SetEffectViewProj(VertexBuffer* buffer, std::string_view name) {
 
 void SetEffectModel(VertexBuffer* buffer, std::string_view name) {
     if (EffectParameterHandle* parameter = FindMatrix(buffer, name); parameter && buffer->device) {
-        Mat4 model;
-        Mat4Multiply(model, buffer->device->effectWorld, EffectViewProjection(*buffer->device));
-        SetParameterMatrix(parameter, model);
+        SetParameterMatrix(parameter, PlaceInPicture(*buffer->device, buffer->device->effectWorld));
     }
 }
 

@@ -128,6 +128,7 @@ struct RenderDevice {
     Mat4 effectWorld;
     Mat4 effectProjection;
     Mat4 effectViewProjection;    // see EffectViewProjection
+    Vec3 effectCentre;            // and EffectCentre
     uint32_t matricesVersion = 0; // counts changes of effectView and effectProjection
     uint32_t viewProjectionVersion = 0;
     int projectionWidth = -1;

@@ -97,8 +97,7 @@ int PickClone(SceneRecord& scene, const Vec3& a, const Vec3& b, const Vec3& eye,
 
 bool IsInScreenRectangle(const RenderDevice& device, const Object3D& mesh, const Mat4& placement,
                          Vec2 pixel) {
-    Mat4 toEye;
-    Mat4Multiply(toEye, placement, device.viewMatrix);
+    const Mat4 toEye = PlaceInView(device, placement);
     Vec2 least = {INFINITY, INFINITY}, most = {-INFINITY, -INFINITY};
     const auto take = [&](const Vec3& seen) {
         const Vec2 shown = PixelOfSeenPoint(device, seen);

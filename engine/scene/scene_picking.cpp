@@ -18,11 +18,11 @@ PickRay RayUnderCursor(const SceneRecord& scene, float x, float y, const Vec3& e
     if (scene.device == nullptr) {
         return {eye, eye};
     }
-    const Vec3 seen =
+    const Vec3 ray =
         scene.viewportWidth > 0
-            ? UnprojectViewportPoint(*scene.device, x, y, scene.viewportWidth, scene.viewportHeight)
-            : UnprojectScreenPoint(*scene.device, x, y);
-    return {eye, eye + (seen - eye) * rayLength};
+            ? RayThroughViewport(*scene.device, x, y, scene.viewportWidth, scene.viewportHeight)
+            : UnprojectScreenPoint(*scene.device, x, y) - eye;
+    return {eye, eye + ray * rayLength};
 }
 
 std::optional<Vec3> PickObjectPoint(const SceneRecord& scene, const Object3D& object, float x,

@@ -86,6 +86,34 @@ TEST_F(DeviceMatrices, ProjectionsResetWhatEffectsSee) {
     EXPECT_EQ(device.effectWorld[14], 6);
 }
 
+// Floats can't hold tenths at map coordinates. A ray through the pixel that shows a corner meets
+// it.
+TEST_F(DeviceMatrices, ThingsAtMapCoordinatesAreDrawnWhereRaysMeetThem) {
+    const Vec3 place = {457812, 0, 5428340}, corner = {5, -5, 5};
+    Mat4 world;
+    Mat4TranslateVec(world, place);
+    SetProjectionFov(device, 70);
+    for (int yaw = 0; yaw < 360; yaw += 20) {
+        SCOPED_TRACE(yaw);
+        const float radians = static_cast<float>(yaw) * degreesToRadians;
+        const Vec3 away = {30 * std::sin(radians), -10, 30 * std::cos(radians)};
+        Mat4 view;
+        Mat4LookAlong(view, place + away, -away, 0);
+        SetViewMatrix(device, view);
+
+        const Mat4 m = PlaceInPicture(device, world);
+        const float w = corner.x * m[3] + corner.y * m[7] + corner.z * m[11] + m[15];
+        const Vec3 seen = Transformed(corner, m) * (1 / w);
+        EXPECT_GT(seen.z, 0);
+        EXPECT_LT(seen.z, 1);
+        Vec3 ray = RayThroughViewport(device, 400 + 400 * seen.x, 300 - 300 * seen.y, 800, 600);
+        Vec3 way = place + corner - EyeOfView(view);
+        Vec3Normalize(ray);
+        Vec3Normalize(way);
+        EXPECT_LT(Vec3Length(ray - way), 1e-4f);
+    }
+}
+
 // What is unprojected is seen at the same pixel again, also by an eye that doesn't look through the
 // middle of its picture.
 TEST_F(DeviceMatrices, UnprojectedPointsAreSeenWhereTheyWere) {

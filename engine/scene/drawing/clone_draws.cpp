@@ -298,7 +298,7 @@ bool DrawWithScriptShader(ScenePass& pass, SceneRecord& scene, int index, int ob
     SetWinding(pass);
     SetEffectWorld(effect.get(), "WORLD");
     SetEffectViewProj(effect.get(), "VIEWPROJ");
-    SetEffectMatrix(effect.get(), "REFLEC", device.reflectionMatrix);
+    SetEffectMatrix(effect.get(), "REFLEC", MirrorOfEffects(device, device.reflectionMatrix));
     SetEffectVector4(effect.get(), "VSParams", clone.vsParams);
     SetEffectVector4(effect.get(), "PSParams", clone.psParams);
     RunHook(pass, scene, clone.shaderFunction);

@@ -95,9 +95,7 @@ PicturePart PartOf(ScenePass& pass, const GlassPiece& piece) {
     const SceneRecord& scene = pass.scene;
     const auto partOf = [&pass](const Object3D& mesh, const Mat4& matrix,
                                 const VertexBuffer& buffer) {
-        Mat4 toPicture;
-        Mat4Multiply(toPicture, matrix, EffectViewProjection(pass.device));
-        PicturePart part = PartOf(mesh.boxMin, mesh.boxMax, toPicture);
+        PicturePart part = PartOf(mesh.boxMin, mesh.boxMax, PlaceInPicture(pass.device, matrix));
         part.dims = IsSeenThrough(pass.device, buffer) ||
                     (buffer.alternateBuffer != nullptr &&
                      IsSeenThrough(pass.device, *buffer.alternateBuffer));

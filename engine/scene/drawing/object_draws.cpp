@@ -49,7 +49,7 @@ bool DrawPart(ScenePass& pass, const ObjectDraw& draw, const ShaderContexts* con
         return false;
     }
     if (draw.skeleton != nullptr && effect->effect != nullptr) {
-        GiveBonePalette(*effect, *draw.skeleton, draw.surface.world, draw.pose);
+        GiveBonePalette(pass.device, *effect, *draw.skeleton, draw.surface.world, draw.pose);
         const float share = draw.reflectedShare;
         SetParameterVector(FindDeviceParameter(*effect->effect, DeviceParameter::ReflectedShare),
                            {share, share, share, 0});
@@ -433,7 +433,8 @@ bool DrawSkinnedObject(ScenePass& pass, SceneRecord& scene, int object, const Ob
     return DrawForPurpose(pass, draw);
 }
 
-void GiveBonePalette(VertexBuffer& effect, Skeleton& skeleton, const Mat4& world, ClonePose pose) {
+void GiveBonePalette(RenderDevice& device, VertexBuffer& effect, Skeleton& skeleton,
+                     const Mat4& world, ClonePose pose) {
     EffectParameterHandle* palette =
         effect.effect != nullptr ? FindDeviceParameter(*effect.effect, DeviceParameter::BonePalette)
                                  : nullptr;
@@ -445,11 +446,14 @@ void GiveBonePalette(VertexBuffer& effect, Skeleton& skeleton, const Mat4& world
         ComputeRestPose(skeleton);
     }
     const bool isInOwnSpace = isPoseNew || pose == ClonePose::PlacedPalette;
+    const Mat4 placement = ToEffectPlaces(device, world);
     const int count = std::min(static_cast<int>(skeleton.boneMatrices.size()), palette->count);
     for (int bone = 0; bone < count; bone++) {
-        Mat4 matrix = skeleton.boneMatrices[bone];
+        Mat4 matrix;
         if (isInOwnSpace) {
-            Mat4Multiply(matrix, skeleton.boneMatrices[bone], world);
+            Mat4Multiply(matrix, skeleton.boneMatrices[bone], placement);
+        } else {
+            matrix = ToEffectPlaces(device, skeleton.boneMatrices[bone]);
         }
         SetParameterMatrixArray(palette, bone, {&matrix, 1});
     }

@@ -42,4 +42,5 @@ bool DrawKeyedAddedObject(ScenePass& pass, SceneRecord& scene, int object, const
 bool DrawSkinnedObject(ScenePass& pass, SceneRecord& scene, int object, const ObjectFrame& frame,
                        ClonePose pose = ClonePose::Keys);
 // Its bone matrices, brought into the world.
-void GiveBonePalette(VertexBuffer& effect, Skeleton& skeleton, const Mat4& world, ClonePose pose);
+void GiveBonePalette(RenderDevice& device, VertexBuffer& effect, Skeleton& skeleton,
+                     const Mat4& world, ClonePose pose);

@@ -67,8 +67,7 @@ bool DrawPoints(ScenePass& pass, const SceneRecord& scene, const WorldObjectStat
                       isMap ? Vec3{size * sizeOnMap, size * sizeOnMap, 0}
                             : Vec3{size * sizeInView * shape, size * sizeInView, 0});
     SetEffectTexture(effect, "Tex", scene.pointCloudTexture);
-    Mat4 inView;
-    SetEffectMatrix(effect, "WORLDVIEW", Mat4Multiply(inView, state.matrix, device.viewMatrix));
+    SetEffectMatrix(effect, "WORLDVIEW", PlaceInView(device, state.matrix));
     PassLight light;
     if (pass.purpose == DrawPurpose::Light) {
         light = *pass.light;

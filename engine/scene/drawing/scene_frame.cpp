@@ -37,9 +37,7 @@ void FindFrustum(SceneRecord& scene, const SceneFrame& frame) {
     const int height = std::max(static_cast<int>(frame.height), 1);
     scene.frustumOrigin = frame.eye;
     for (size_t i = 0; i < corners.size(); i++) {
-        Vec3 ray =
-            UnprojectViewportPoint(*scene.device, corners[i].x, corners[i].y, width, height) -
-            frame.eye;
+        Vec3 ray = RayThroughViewport(*scene.device, corners[i].x, corners[i].y, width, height);
         Vec3Normalize(ray);
         scene.frustumCornerRays[i] = frame.eye + ray * scene.zfarShadows;
     }

@@ -37,12 +37,14 @@ Vec3 LampMulti(const ScenePass& pass) {
     return scene.varsLights ? Vec3{scene.varsLightsX, usual.y, scene.varsLightsZ} : usual;
 }
 
-void GiveLight(EffectObject& effect, const PassLight& light, const DrawnSurface& surface) {
+void GiveLight(RenderDevice& device, EffectObject& effect, const PassLight& light,
+               const DrawnSurface& surface) {
+    const Vec3& centre = EffectCentre(device);
     const auto vector = [&effect](DeviceParameter parameter, const Vec4& value) {
         SetParameterVector(FindDeviceParameter(effect, parameter), value);
     };
     const bool isSun = light.kind == LightKind::Daylight;
-    const Vec3 place = isSun ? light.direction * -sunDistance : light.position;
+    const Vec3 place = isSun ? light.direction * -sunDistance : light.position - centre;
     const Vec4 range = isSun ? sunRange
                              : Vec4{light.range, fadeStart * light.range,
                                     InverseOf(light.range - fadeStart * light.range), 0};
@@ -52,11 +54,11 @@ void GiveLight(EffectObject& effect, const PassLight& light, const DrawnSurface&
     vector(DeviceParameter::LightRange, range);
     vector(DeviceParameter::LightRangeToo, range);
     vector(DeviceParameter::LightDirection, WithoutW(-light.direction));
-    vector(
-        DeviceParameter::LightVector,
-        WithoutW(isSun ? -light.direction : DirectionBetween(TranslationOf(surface.world), place)));
+    vector(DeviceParameter::LightVector,
+           WithoutW(isSun ? -light.direction
+                          : DirectionBetween(TranslationOf(surface.world) - centre, place)));
     vector(DeviceParameter::Falloff, Repeated(light.penumbra));
-    vector(DeviceParameter::MapEye, WithoutW(light.mapEye));
+    vector(DeviceParameter::MapEye, WithoutW(light.mapEye - centre));
     if (light.kind == LightKind::SpotMap) {
         const float scale = InverseOf(light.scale);
         vector(DeviceParameter::Radius, {scale, -scale, 0, 0});
@@ -64,10 +66,11 @@ void GiveLight(EffectObject& effect, const PassLight& light, const DrawnSurface&
 
     const bool readsMap = light.mapCount > 0;
     SetParameterMatrix(FindDeviceParameter(effect, DeviceParameter::SingleMapView),
-                       readsMap ? light.mapViews[0] : light.projector);
+                       readsMap ? FromEffectPlaces(device, light.mapViews[0])
+                                : FromEffectPlaces(device, light.projector));
     for (int map = 0; map < 4; map++) {
         SetParameterMatrix(FindDeviceParameter(effect, DeviceParameter::MapView1, map),
-                           light.mapViews[map]);
+                           FromEffectPlaces(device, light.mapViews[map]));
     }
 }
 
@@ -372,8 +375,8 @@ void GiveConstants(ScenePass& pass, VertexBuffer& buffer, const DrawnSurface& su
         SetParameterMatrix(FindDeviceParameter(effect, parameter), value);
     };
     matrix(DeviceParameter::ViewProj, EffectViewProjection(pass.device));
-    matrix(DeviceParameter::Reflection, pass.device.reflectionMatrix);
-    matrix(DeviceParameter::World, surface.world);
+    matrix(DeviceParameter::Reflection, MirrorOfEffects(pass.device, pass.device.reflectionMatrix));
+    matrix(DeviceParameter::World, ToEffectPlaces(pass.device, surface.world));
     vector(DeviceParameter::ObjectVsParams, surface.vsParams);
     vector(DeviceParameter::ObjectPsParams, surface.psParams);
     vector(DeviceParameter::AmbientLight, WithoutW(surface.ambient));
@@ -381,12 +384,13 @@ void GiveConstants(ScenePass& pass, VertexBuffer& buffer, const DrawnSurface& su
     vector(DeviceParameter::Overbright, {pass.scene.superRender ? 1.0f : 0.0f,
                                          isTransparent ? 1.0f : 0.0f, surface.leastAlpha, 0});
     vector(DeviceParameter::Interpolant, Repeated(surface.interpolant));
-    vector(DeviceParameter::Camera, WithoutW(pass.scene.camera));
-    vector(DeviceParameter::CameraPlace, WithoutW(pass.scene.camera));
+    const Vec3 camera = pass.scene.camera - EffectCentre(pass.device);
+    vector(DeviceParameter::Camera, WithoutW(camera));
+    vector(DeviceParameter::CameraPlace, WithoutW(camera));
     vector(DeviceParameter::Multi,
            WithoutW(pass.light != nullptr ? pass.light->multi : LampMulti(pass)));
     if (pass.light != nullptr) {
-        GiveLight(effect, *pass.light, surface);
+        GiveLight(pass.device, effect, *pass.light, surface);
         if (pass.light->penumbraOfScripts >= 0 && !IsBuiltInEffect(pass.scene.effectSet, &buffer)) {
             vector(DeviceParameter::Falloff, Repeated(pass.light->penumbraOfScripts));
         }

@@ -58,7 +58,7 @@ struct PassLight {
     // The picture that a spot map throws.
     int texture = noTexture;
     float scale = 1;
-    Mat4 projector; // its view and projection
+    OtherView projector;
 
     // The only added object that throws shadows; null: all do. Scripts may have deleted it: it only
     // tells itself from others.
@@ -70,8 +70,8 @@ struct PassLight {
     bool softShadows = false;
     int mapCount = 0; // 0, 1 or 4
     int mapTexture = 0;
-    std::array<Mat4, 4> mapViews; // view and projection
-    Vec3 mapEye;                  // distances are those from here
+    std::array<OtherView, 4> mapViews;
+    Vec3 mapEye; // distances are those from here
     // The four maps in one picture, for effects of scripts; see fourtyProbeTarget.
     int probeTexture = noTexture;
 };

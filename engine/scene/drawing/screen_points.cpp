@@ -8,9 +8,9 @@
 #include "engine/scene/view_culling.h"
 
 ScreenPlaces ScreenPlacesOf(const RenderDevice& device, const Mat4& world) {
-    ScreenPlaces places = {.projectionDistance = device.projectionDistance,
+    ScreenPlaces places = {.toView = PlaceInView(device, world),
+                           .projectionDistance = device.projectionDistance,
                            .viewScale = ScaleOfView(device)};
-    Mat4Multiply(places.toView, world, device.viewMatrix);
     Mat4Multiply(places.toPixels, device.projectionMatrix, device.viewportMatrix);
     return places;
 }

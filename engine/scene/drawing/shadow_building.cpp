@@ -144,7 +144,7 @@ struct MapView {
     float side = 0; // with parallel rays: of the square that it covers
 };
 
-const Mat4& SetMapView(RenderDevice& device, const MapView& map) {
+OtherView SetMapView(RenderDevice& device, const MapView& map) {
     if (map.angle > 0) {
         SetPerspectiveFov(device, map.angle, map.aspect);
     } else {
@@ -153,7 +153,7 @@ const Mat4& SetMapView(RenderDevice& device, const MapView& map) {
     Mat4 view;
     Mat4LookAlong(view, map.eye, map.direction, 0);
     SetViewMatrix(device, view);
-    return EffectViewProjection(device);
+    return {EffectViewProjection(device), EffectCentre(device)};
 }
 
 // Covers all casters whose shadows may be seen, and so their shadows. Moves in whole pixels, or the
@@ -248,7 +248,7 @@ void UpdateMaps(ScenePass& pass, PassLight& light, ShadowMaps& maps) {
     for (int map = 0; map < maps.format.count; map++) {
         views[map] = ViewOfMap(pass, light, notes, maps, map);
         maps.views[map] = SetMapView(pass.device, views[map]);
-        NoteValues(notes, maps.views[map].m);
+        NoteValues(notes, maps.views[map].matrix.m);
     }
     light.mapEye = maps.eye = views[0].eye;
     if (maps.isDrawn && !notes.isUnknown && maps.contents == notes.contents) {
@@ -307,7 +307,7 @@ void DrawProbe(ScenePass& pass, PassLight& light) {
 
 // In units of the scene; of maps with parallel rays.
 float TexelSize(const ShadowMaps& maps) {
-    const Mat4& view = maps.views[0];
+    const Mat4& view = maps.views[0].matrix;
     return 2 /
            (Vec3Length({view.m[0], view.m[4], view.m[8]}) * static_cast<float>(maps.format.side));
 }
@@ -387,7 +387,7 @@ bool BuildShadows(ScenePass& pass, PassLight& light, const ShadowOptions& option
     return true;
 }
 
-Mat4 ProjectorOf(const ScenePass& pass, const PassLight& light) {
+OtherView ProjectorOf(const ScenePass& pass, const PassLight& light) {
     const DeviceScope scope(pass.device);
     return SetMapView(pass.device, {light.position, light.direction, pictureAngle});
 }

@@ -23,7 +23,7 @@ struct ShadowOptions {
 bool BuildShadows(ScenePass& pass, PassLight& light, const ShadowOptions& options = {});
 
 // The view from a spot map, through which its picture is thrown.
-Mat4 ProjectorOf(const ScenePass& pass, const PassLight& light);
+OtherView ProjectorOf(const ScenePass& pass, const PassLight& light);
 
 // ---- For whoever draws casters
 

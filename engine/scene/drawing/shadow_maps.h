@@ -25,7 +25,7 @@ struct ShadowMaps {
     MapFormat format;
     std::array<std::shared_ptr<GpuTarget>, 4> targets;
     std::array<bool, 4> holdsCasters = {true, true, true, true}; // else it is white
-    std::array<Mat4, 4> views;                                   // view and projection
+    std::array<OtherView, 4> views;
     Vec3 eye;
 
     bool isDrawn = false;

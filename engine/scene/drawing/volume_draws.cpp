@@ -109,9 +109,10 @@ bool DrawSkinnedShadowVolume(ScenePass& pass, SceneRecord& scene, int object,
         return false;
     }
     Skeleton& skeleton = *scene.worldSkeletons[object];
-    return DrawVolume(
-        pass, *scene.worldObjects[object], scene.worldStates[object], frame.matrix,
-        [&](VertexBuffer& effect) { GiveBonePalette(effect, skeleton, frame.matrix, pose); });
+    return DrawVolume(pass, *scene.worldObjects[object], scene.worldStates[object], frame.matrix,
+                      [&](VertexBuffer& effect) {
+                          GiveBonePalette(pass.device, effect, skeleton, frame.matrix, pose);
+                      });
 }
 
 bool DrawKeyedShadowVolume(ScenePass& pass, SceneRecord& scene, int object,

@@ -59,6 +59,6 @@ void DrawWorldPrecalcOverlays(DrawingState&, SceneRecord& scene) {
     SetOverlayStates(device, 12);
     device.textureBase = 0;
     SetEffectMatrix(effect.get(), "VIEWPROJ", EffectViewProjection(device));
-    SetEffectMatrix(effect.get(), "WORLD", device.effectWorld);
+    SetEffectMatrix(effect.get(), "WORLD", ToEffectPlaces(device, device.effectWorld));
     DrawOverlays(scene, &WorldObjectState::emittanceBuffer, effect.get());
 }

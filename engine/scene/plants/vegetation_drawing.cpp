@@ -92,13 +92,13 @@ void DrawVegetation(RenderDevice& device, VegetationEffects& effects, const Vege
         SetEffectConstant(effect, "Light", -light.direction);
         SetEffectConstant(effect, "Color", light.color);
         SetEffectConstant(effect, "Ambient", light.ambient);
-        SetEffectConstant(effect, "Lamp", light.lamp);
+        SetEffectConstant(effect, "Lamp", light.lamp - EffectCentre(device));
         SetEffectConstant(effect, "LampColor", light.lampColor);
         SetEffectConstant(effect, "LampReach",
                           {light.lampRange, 1 / (0.3f * light.lampRange), light.lampPower});
         SetEffectViewProj(effect, "VIEWPROJ");
         SetEffectWorld(effect, "WORLD");
-        SetEffectMatrix(effect, "DISTORT", distort);
+        SetEffectMatrix(effect, "DISTORT", ToEffectPlaces(device, distort));
         SetCurrentEffectBuffer(device, effect);
         SetCurrentVertexBuffer(device, plant.levelBuffers[level].get());
         DrawVertexBuffer(device);

@@ -280,9 +280,11 @@ int32_t GiveMapMatrix(ScriptCall& call) {
     const int map = call.Int(1);
     const auto& light = call.session->drawing->scriptLight;
     if (map < 0) {
-        SetEffectMatrix(EffectAt(call), call.Text(2), DeviceOf(call).reflectionMatrix);
+        SetEffectMatrix(EffectAt(call), call.Text(2),
+                        MirrorOfEffects(DeviceOf(call), DeviceOf(call).reflectionMatrix));
     } else if (light != nullptr && map < std::ssize(light->mapViews)) {
-        SetEffectMatrix(EffectAt(call), call.Text(2), light->mapViews[map]);
+        SetEffectMatrix(EffectAt(call), call.Text(2),
+                        FromEffectPlaces(DeviceOf(call), light->mapViews[map]));
     }
     return 0;
 }

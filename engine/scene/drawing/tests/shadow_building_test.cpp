@@ -300,7 +300,8 @@ TEST_F(ShadowBuilding, MapsOfLampsLeaveNoGaps) {
                                        std::cos(up) * std::sin(around)};
             EXPECT_TRUE(std::ranges::any_of(
                 light.mapViews,
-                [&](const Mat4& m) {
+                [&](const OtherView& view) {
+                    const Mat4& m = view.matrix;
                     const float w = p.x * m[3] + p.y * m[7] + p.z * m[11] + m[15];
                     const Vec3 place = Transformed(p, m);
                     return std::max(std::abs(place.x), std::abs(place.y)) < readPart * w;
