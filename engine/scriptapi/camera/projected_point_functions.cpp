@@ -66,9 +66,10 @@ float GetUsualRhw(ScriptCall&) {
 template <float Vec3::*axis>
 float GetPixel(ScriptCall& call) {
     const RenderDevice& device = DeviceOf(call);
-    Vec3 point = VectorFrom(call, 0);
-    for (const Mat4* matrix :
-         {&device.viewMatrix, &device.projectionMatrix, &device.viewportMatrix}) {
+    Mat4 place;
+    Mat4TranslateVec(place, VectorFrom(call, 0));
+    Vec3 point = TranslationOf(PlaceInView(device, place));
+    for (const Mat4* matrix : {&device.projectionMatrix, &device.viewportMatrix}) {
         point = Projected(point, *matrix);
     }
     return point.*axis;

@@ -20,9 +20,8 @@ struct PointerPick {
 };
 
 Vec3 DirectionThrough(const ScriptCall& call, int x, int y, int width, int height) {
-    return UnprojectViewportPoint(DeviceOf(call), static_cast<float>(x), static_cast<float>(y),
-                                  width, height) -
-           CurrentScene(call).camera;
+    return RayThroughViewport(DeviceOf(call), static_cast<float>(x), static_cast<float>(y), width,
+                              height);
 }
 
 Vec3 DirectionThrough(const ScriptCall& call, int x, int y) {

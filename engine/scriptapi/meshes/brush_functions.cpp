@@ -111,10 +111,9 @@ int32_t PickInView(ScriptCall& call) {
     }
     const int width = ViewportWidth(*call.session), height = ViewportHeight(*call.session);
     const Vec3 eye = CurrentScene(call).camera;
-    const Vec3 seen =
-        UnprojectViewportPoint(DeviceOf(call), call.Float(0) * static_cast<float>(width),
-                               call.Float(1) * static_cast<float>(height), width, height);
-    const std::optional<RayHit> hit = RayNearestFaceHit(*object, eye, seen - eye, 1);
+    const Vec3 ray = RayThroughViewport(DeviceOf(call), call.Float(0) * static_cast<float>(width),
+                                        call.Float(1) * static_cast<float>(height), width, height);
+    const std::optional<RayHit> hit = RayNearestFaceHit(*object, eye, ray, 1);
     if (!hit) {
         return 0;
     }
