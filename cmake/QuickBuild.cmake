@@ -31,14 +31,30 @@ set(standard_headers
     <functional> <limits> <map> <memory> <mutex> <numbers> <numeric> <optional> <set> <span> <string>
     <string_view> <unordered_map> <unordered_set> <utility> <variant> <vector>)
 
+# Clang refuses a precompiled header when one of the system's headers has changed since, but those are
+# older than the build, so the build tool would keep it. GCC then reads the headers themselves.
+function(brackfen_renew_after_upgrades name folder)
+    set(script ${PROJECT_SOURCE_DIR}/cmake/header_contents.sh)
+    set_target_properties(${name} PROPERTIES CXX_COMPILER_LAUNCHER "sh;${script};${folder};make")
+    add_custom_target(${name}_contents
+        COMMAND sh ${script} ${folder} check ${CMAKE_CXX_COMPILER}
+        BYPRODUCTS ${folder}/changed
+        COMMENT "Comparing the headers of ${name}" VERBATIM)
+    set_source_files_properties(${folder}/cmake_pch.hxx.cxx PROPERTIES OBJECT_DEPENDS ${folder}/changed)
+endfunction()
+
 # Each of these targets only owns a precompiled header that others use. That names the work tree it
 # was made in, so it isn't cached, and ccache knows it by what it was made of.
 function(brackfen_header_owner name)
     add_library(${name} OBJECT ${PROJECT_SOURCE_DIR}/cmake/sanitizer_options.cpp)
     target_precompile_headers(${name} PRIVATE ${standard_headers} ${ARGN})
+    set(folder ${PROJECT_BINARY_DIR}/CMakeFiles/${name}.dir)
     set_target_properties(${name} PROPERTIES CXX_COMPILER_LAUNCHER "")
+    if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
+        brackfen_renew_after_upgrades(${name} ${folder})
+    endif()
     get_directory_property(definitions COMPILE_DEFINITIONS)
-    file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/CMakeFiles/${name}.dir/cmake_pch.hxx${CMAKE_PCH_EXTENSION}.sum
+    file(CONFIGURE OUTPUT ${folder}/cmake_pch.hxx${CMAKE_PCH_EXTENSION}.sum
         CONTENT "${CMAKE_CXX_COMPILER_VERSION} ${GTest_VERSION} ${Qt6_VERSION} ${standard_headers} ${ARGN} ${definitions}")
 endfunction()
 
