@@ -191,6 +191,22 @@ TEST_F(DisplayTest, AMissingOrWrongDisplayIsNamed) {
     EXPECT_THAT(DisplayProblem(), testing::HasSubstr("not set"));
 }
 
+// Some desktops move a window while they restore it; a game in it must not turn by that.
+TEST_F(DisplayTest, OnlyTheUserSteersByThePointer) {
+    Application application("test");
+    MainWindow window({});
+    window.SetTitle("steered");
+    window.SetSize(600, 400);
+    window.Show();
+    Wait(300);
+    window.MovePointer(300, 200);
+    Do("xdotool search --name '^steered$' windowmove 20 30");
+    Do("xdotool mousemove_relative 7 0");
+    int x = 0, y = 0;
+    window.SteeringPointerPosition(x, y);
+    EXPECT_THAT((std::array{x, y}), testing::ElementsAre(307, 200));
+}
+
 TEST_F(DisplayTest, PointerAndWindowForTheGpu) {
     setenv("QT_QPA_PLATFORM", "wayland", 1); // X11 serves also users who chose this
     Application application("test");
