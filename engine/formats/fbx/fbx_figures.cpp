@@ -60,7 +60,10 @@ Figure BuildFigure(const FbxAssembly& assembly, const FbxRig& rig, Object3D obje
                    ModelResult& result) {
     Figure figure;
     figure.object = std::move(object);
-    CenterObjectOnBounds(figure.object, figure.place);
+    Vec3 middle;
+    CenterObjectOnBounds(figure.object, middle);
+    figure.place = PlaceThatStays(assembly, middle);
+    TransformModelObject(figure.object, ComposeMatrix(middle - figure.place));
     const Mat4 toObject = assembly.toSystem * ComposeMatrix(-figure.place);
     figure.skeleton = BuildFbxSkeleton(assembly.state, rig, toObject);
     if (rig.slotOfBone[0] < 0) {

@@ -12,7 +12,13 @@ struct FbxAssembly {
     const FbxImportState& state;
     FbxMaterialIds materials;
     Mat4 toSystem; // from the file's world
+    Vec3 place;    // the state's, in the system's axes: in the end all objects are moved there
 };
+
+// The nearest place for an object that is still the same once it was moved.
+inline Vec3 PlaceThatStays(const FbxAssembly& assembly, const Vec3& place) {
+    return (assembly.place + place) - assembly.place;
+}
 
 // Joins the skinned meshes, whose plain nodes the scene has in the same order, into one with a
 // skeleton. A binary file may give alternatives to it that lack the added root:

@@ -105,7 +105,8 @@ bool AddMeshNodes(const FbxAssembly& assembly, std::span<const FbxShownMesh> sho
     std::atomic<bool> damaged = false;
     ParallelFor(static_cast<int>(shown.size()), 1, [&](int index, int) {
         const auto& [slot, geometry] = shown[index];
-        const Vec3 place = Transformed(TranslationOf(world[slot]), assembly.toSystem);
+        const Vec3 place =
+            PlaceThatStays(assembly, Transformed(TranslationOf(world[slot]), assembly.toSystem));
         std::optional<PolygonObject> built =
             BuildFbxGeometryObject(state, slot, *geometry, assembly.materials,
                                    {world, assembly.toSystem * ComposeMatrix(-place)});
@@ -156,14 +157,15 @@ ModelResult AssembleScene(const FbxImportState& state) {
     }
     const FbxAssembly assembly = {
         state, AddFbxMaterials(state, CollectLooks(state, shown), result),
-        state.axes * FileToSystem(FileAxes::YUp, state.unitScale * centimetresToUnits)};
+        state.axes *
+            FileToSystem(FileAxes::YUp, static_cast<float>(state.unitScale * centimetresToUnits)),
+        Transformed(state.place, state.axes * FileToSystem(FileAxes::YUp))};
     if (!AddMeshNodes(assembly, shown, result.scene) || !AddFbxFigures(assembly, shown, result)) {
         return RefuseModel(
             "A mesh of the FBX file names points that it lacks, or lies beyond all numbers.");
     }
-    const Vec3 place = Transformed(state.place, state.axes * FileToSystem(FileAxes::YUp));
     for (ModelNode& node : result.scene.nodes) {
-        MoveModelObject(*node.object, place);
+        MoveModelObject(*node.object, assembly.place);
     }
     if (result.scene.nodes.empty()) {
         return RefuseModel("The FBX file holds neither meshes with faces nor a skeleton.");

@@ -201,7 +201,7 @@ void ReadSettings(const FbxNode& document, FbxImportState& state) {
     double rate = state.framesPerSecond, ownRate = state.framesPerSecond;
     for (const PropertyRow& row : rows) {
         if (row.name == "UnitScaleFactor" && row.vector.x > 0) {
-            state.unitScale = row.vector.x;
+            state.unitScale = row.exactVector[0];
         } else if (row.name == "TimeMode") {
             rate = frameRates[TruncateToRange(row.vector.x, 0, frameRates.size() - 1)];
         } else if (row.name == "CustomFrameRate" && row.vector.x > 0) {
@@ -552,31 +552,50 @@ void OrderSlots(FbxImportState& state) {
     }
 }
 
-// Of those at the top of the scene that show meshes or bones, or hold such.
-std::vector<int> FindShownRoots(const FbxImportState& state) {
-    std::vector<int> roots(state.slots.size());
-    std::set<int> shown;
+// It shows nothing and leaves its children where they are.
+bool IsMereGroup(const FbxImportState& state, int slot) {
+    const FbxModelSlot& model = state.slots[slot];
+    const FbxTransform& t = model.transform;
+    const Vec3 turnsAndMoves[] = {t.lclTranslation, t.lclRotation,    t.preRotation,
+                                  t.postRotation,   t.rotationOffset, t.scalingOffset};
+    return model.meshIndex < 0 && !model.isLimb && t.lclScaling == Vec3{1, 1, 1} &&
+           std::ranges::count(turnsAndMoves, Vec3()) == std::ssize(turnsAndMoves) &&
+           std::ranges::none_of(state.takes,
+                                [&](const FbxTake& take) { return take.tracks.contains(slot); });
+}
+
+// Of each slot, the one whose place moves it through the world: the highest that is no mere group.
+// -1: there is none.
+std::vector<int> FindRoots(const FbxImportState& state) {
+    std::vector<int> roots(state.slots.size(), -1);
     for (const int slot : state.parentsFirst) {
-        const FbxModelSlot& model = state.slots[slot];
-        roots[slot] = model.parent < 0 ? slot : roots[model.parent];
-        if (model.meshIndex >= 0 || model.isLimb) {
-            shown.insert(roots[slot]);
+        const int parent = state.slots[slot].parent;
+        if (parent >= 0 && roots[parent] >= 0) {
+            roots[slot] = roots[parent];
+        } else if (!IsMereGroup(state, slot)) {
+            roots[slot] = slot;
         }
     }
-    return {shown.begin(), shown.end()};
+    return roots;
 }
 
 // Nothing changes unless all that is shown stands together, far away.
 void TakePlace(FbxImportState& state) {
     constexpr double largest = 500'000;
-    const double scale = state.unitScale * double{centimetresToUnits};
-    const std::vector<int> shown = FindShownRoots(state);
+    const double scale = state.unitScale * centimetresToUnits;
+    const std::vector<int> roots = FindRoots(state);
+    std::set<int> shown; // the roots of meshes and bones
+    for (size_t slot = 0; slot < roots.size(); slot++) {
+        if (state.slots[slot].meshIndex >= 0 || state.slots[slot].isLimb) {
+            shown.insert(roots[slot]);
+        }
+    }
     const auto placeOf = [&](int root) {
         ExactPoint point = state.slots[root].transform.exactTranslation;
         std::ranges::for_each(point, [&](double& number) { number *= scale; });
         return point;
     };
-    const Vec3 place = shown.empty() ? Vec3() : FarPlaceOf(placeOf(shown[0]));
+    const Vec3 place = shown.empty() ? Vec3() : FarPlaceOf(placeOf(*shown.begin()));
     const ExactPoint inFile = {place.x / scale, place.y / scale, place.z / scale};
     if (place == Vec3() || !std::ranges::all_of(shown, [&](int root) {
             const auto [x, y, z] = placeOf(root);
@@ -586,26 +605,29 @@ void TakePlace(FbxImportState& state) {
         return;
     }
     state.place = place;
-    for (FbxModelSlot& slot : state.slots) {
-        const auto [x, y, z] = slot.transform.exactTranslation;
-        if (slot.parent < 0) {
-            slot.transform.lclTranslation = {static_cast<float>(x - inFile[0]),
-                                             static_cast<float>(y - inFile[1]),
-                                             static_cast<float>(z - inFile[2])};
+    for (int slot = 0; slot < std::ssize(roots); slot++) {
+        FbxTransform& transform = state.slots[slot].transform;
+        const auto [x, y, z] = transform.exactTranslation;
+        if (roots[slot] == slot) {
+            transform.lclTranslation = {static_cast<float>(x - inFile[0]),
+                                        static_cast<float>(y - inFile[1]),
+                                        static_cast<float>(z - inFile[2])};
         }
     }
     std::set<int> moved; // curves
     for (FbxTake& take : state.takes) {
         for (auto& [slot, track] : take.tracks) {
-            for (size_t axis = 0; axis < inFile.size() && state.slots[slot].parent < 0; axis++) {
-                const auto way = static_cast<float>(inFile[axis]);
+            for (size_t axis = 0; axis < inFile.size() && roots[slot] == slot; axis++) {
+                const auto takeFrom = [&](float& value) {
+                    value = static_cast<float>(value - inFile[axis]);
+                };
                 FbxChannel& channel = track[axis];
                 if (channel.defaultValue) {
-                    *channel.defaultValue -= way;
+                    takeFrom(*channel.defaultValue);
                 }
                 if (channel.curve >= 0 && moved.insert(channel.curve).second) {
                     for (FbxKey& key : state.curves[channel.curve]) {
-                        key.value -= way;
+                        takeFrom(key.value);
                     }
                 }
             }

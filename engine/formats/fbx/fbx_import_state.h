@@ -95,14 +95,14 @@ struct FbxTake {
     std::map<int, FbxTrack> tracks; // by model
 };
 
-constexpr float centimetresToUnits = 0.01f;
+constexpr double centimetresToUnits = 0.01; // floats err by decimetres on maps
 
 struct FbxImportState {
     bool isText = false;
     bool isOurs = false; // this program wrote it: see fbxCreator
     // Rows: where the file's x, y and z point in the usual space, whose y is up and z to the front.
     Mat4 axes;
-    float unitScale = 1; // centimetres to the unit
+    double unitScale = 1; // centimetres to the unit
     // Where the whole scene stands if it has the coordinates of a map, in the file's axes but in
     // the system's units. All else in here is relative to it.
     Vec3 place;

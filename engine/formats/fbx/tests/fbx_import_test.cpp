@@ -98,6 +98,23 @@ TEST(FbxImport, PlaceOfAPoint) {
     }
 }
 
+// Floats are half a unit apart there, and the file counts in centimetres.
+TEST(FbxImport, NeighboursOnMapsKeepTheirDistance) {
+    std::string objects = Squares() + Model(4, "group", "Null") +
+                          Model(2, "a", "Mesh", Row("Lcl Translation", "45781230,0,542834070")) +
+                          Model(3, "b", "Mesh", Row("Lcl Translation", "45781270,0,542834090"));
+    for (const int parent : {0, 4}) {
+        std::string file =
+            File(objects, Link(1, 2) + Link(1, 3) + Link(2, parent) + Link(3, parent) + Link(4, 0));
+        const ModelResult result = Import(file.replace(file.find(",100 }"), 5, ",1 "));
+        ASSERT_EQ(result.scene.nodes.size(), 2u);
+        const Object3D &a = *result.scene.nodes[0].object, &b = *result.scene.nodes[1].object;
+        const Vec3 between = {b.x - a.x, b.y - a.y, b.z - a.z};
+        ExpectNear(between + Position(b.vertices[0]) - Position(a.vertices[0]), {0.4f, 0, -0.2f});
+        EXPECT_NEAR(a.z + double{a.vertices[0].z}, -5428340.7, 1e-3);
+    }
+}
+
 TEST(FbxImport, InstancesHaveOwnNamesAndMirroredOnesKeepTheirOutside) {
     const ModelResult result =
         Import(File(Squares() + Model(2, "a", "Mesh") + Model(3, "a0", "Mesh") +

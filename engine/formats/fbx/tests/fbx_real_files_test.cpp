@@ -156,7 +156,8 @@ TEST_F(FbxReferences, ShapesDuringTakes) {
             const std::vector<Mat4> world =
                 ComputeFbxWorldMatrices(state, &state.takes.at(0), frame / state.framesPerSecond);
             const FbxMeshPose pose = {
-                world, state.axes * FileToSystem(FileAxes::YUp, state.unitScale * centimetre)};
+                world, state.axes * FileToSystem(FileAxes::YUp,
+                                                 static_cast<float>(state.unitScale) * centimetre)};
             ModelScene scene;
             for (int slot = 0; slot < std::ssize(state.slots); slot++) {
                 if (const int mesh = state.slots[slot].meshIndex; mesh >= 0) {
