@@ -5,7 +5,7 @@
 // "Behind" the cutter is the side that its normals point away from; with an orientation of -1 the
 // other one. For closed cutters every answer is exact, closed objects give closed pieces, and the
 // pieces of two objects that cut each other fit together. A flat cutter cuts like its whole plane.
-// Any other open one has no inside: the planes of its faces tell the sides where it touches.
+// Any other open one has no inside: the place on it that is nearest tells the sides.
 // Cutters of several parts that overlap first have to become one body: see joined_parts.h.
 //
 // A cutter's booleanSource, if it has one, takes its place.

@@ -8,6 +8,7 @@ enum class BooleanOutcome {
     Cut,   // the surfaces cross
     Apart, // they don't: each connected part is kept whole or not at all, by where it lies
     Cancelled,
+    TooManyFaces, // there would be more than mostNewFaces
 };
 
 // The arguments of BooleanMergeObjects and SplitObjectByObject.

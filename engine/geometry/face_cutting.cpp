@@ -10,6 +10,7 @@
 #include "engine/geometry/face_pieces.h"
 #include "engine/geometry/plane_split.h"
 #include "engine/mesh/mesh_claims.h"
+#include "engine/mesh/new_faces.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/vertex_helpers.h"
 
@@ -220,12 +221,12 @@ int FindLeafOfFace(std::span<const PartitionNode> nodes, const std::array<Vec3, 
     return node;
 }
 
-void CollectPartitionPlanes(FacePartitionTree& tree) {
+void CollectPartitionPlanes(FacePartitionTree& tree, const JobControl* control) {
     std::vector<int> open;
     if (!tree.nodes.empty()) {
         open.push_back(0);
     }
-    while (!open.empty()) {
+    while (!open.empty() && !IsCancelled(control)) {
         const PartitionNode& node = tree.nodes[open.back()];
         open.pop_back();
         const auto isSame = [&](const Vec4& plane) {
@@ -246,7 +247,7 @@ void CollectPartitionPlanes(FacePartitionTree& tree) {
     }
 }
 
-void SliceFacesByPlanes(FacePartitionTree& tree, int firstPlane, float thresholdScale,
+bool SliceFacesByPlanes(FacePartitionTree& tree, int firstPlane, float thresholdScale,
                         const JobControl* control) {
     assert(firstPlane >= 0 && firstPlane <= std::ssize(tree.planes));
     for (size_t i = firstPlane; i < tree.planes.size() && !IsCancelled(control); i++) {
@@ -256,7 +257,11 @@ void SliceFacesByPlanes(FacePartitionTree& tree, int firstPlane, float threshold
         for (int face = 0; face < faceCount; face++) {
             cut.Cut(face, [](int, bool) {});
         }
+        if (std::ssize(tree.cutFaces) > mostNewFaces) {
+            return false;
+        }
     }
+    return true;
 }
 
 std::array<Vec3, 3> CutFaceCorners(const FacePartitionTree& tree, const CutFace& face) {

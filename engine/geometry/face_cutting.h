@@ -43,11 +43,12 @@ void CutFacesByTree(FacePartitionTree& tree, float thresholdScale,
 int FindLeafOfFace(std::span<const PartitionNode> nodes, const std::array<Vec3, 3>& corners,
                    float thresholdScale);
 // Appends the tree's planes to its list, each once, whichever way they face.
-void CollectPartitionPlanes(FacePartitionTree& tree);
+void CollectPartitionPlanes(FacePartitionTree& tree, const JobControl* control = nullptr);
 
 // Cuts every face by all planes of the list from the first one given, and leaves the tags alone.
-void SliceFacesByPlanes(FacePartitionTree& tree, int firstPlane, float thresholdScale,
-                        const JobControl* control = nullptr);
+// False: it ended early, as there are more than mostNewFaces.
+[[nodiscard]] bool SliceFacesByPlanes(FacePartitionTree& tree, int firstPlane, float thresholdScale,
+                                      const JobControl* control = nullptr);
 
 std::array<Vec3, 3> CutFaceCorners(const FacePartitionTree& tree, const CutFace& face);
 

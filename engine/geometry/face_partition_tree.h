@@ -59,15 +59,15 @@ struct FacePartitionTree {
     bool groupFaces = false; // connected faces in one plane count as one
 };
 
-// ---- Building. Faces that come first divide space first.
+// ---- Building
 
 // Takes the faces with the tag 0 and leaves their numbers from 1 in the tags; faces in one plane
 // share one if the tree groups them. Faces with a short edge or nearly without an angle are left
 // out. An orientation of -1 turns the planes round. Faces less than buildScale * TINY_EPSILON
 // behind a plane count as in front of it. Updates the object's calculated positions.
 //
-// Large round objects take long, since all of their faces lie behind each other. A cancelled tree
-// is empty.
+// Faces divide space in a mixed order, which is always the same for a mesh. Large round objects
+// take long, since all of their faces lie behind each other. A cancelled tree is empty.
 void BuildFacePartitionTree(FacePartitionTree& tree, Object3D& object, float orientation,
                             float buildScale, const JobControl* control = nullptr);
 

@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "engine/geometry/face_cutting.h"
-#include "engine/geometry/face_pieces.h"
+#include "engine/geometry/sheet_sides.h"
 #include "engine/geometry/touching_faces.h"
 #include "engine/mesh/face_cleaning.h"
 #include "engine/mesh/face_neighbours.h"
@@ -70,14 +70,17 @@ std::unique_ptr<Object3D> PrepareCopy(const Object3D& object, const std::vector<
     return copy;
 }
 
-// Cuts the touched faces by the tree and appends the others.
-void CutTouchedFaces(FacePartitionTree& tree, const Object3D& object,
-                     const BooleanRequest& request) {
+// Cuts the touched faces by the tree and appends the others. False: they become too many.
+[[nodiscard]] bool CutTouchedFaces(FacePartitionTree& tree, const Object3D& object,
+                                   const BooleanRequest& request) {
     LoadCutFaces(tree, object, [](const ObjectFace& face) { return face.tag == touchedTag; });
     if (tree.sliceFaces) {
-        CollectPartitionPlanes(tree);
-        SliceFacesByPlanes(tree, 0, request.scale, request.control);
+        CollectPartitionPlanes(tree, request.control);
+        const bool isSliced = SliceFacesByPlanes(tree, 0, request.scale, request.control);
         tree.planes.clear();
+        if (!isSliced) {
+            return false;
+        }
     } else {
         CutFacesByTree(tree, request.scale, request.control);
     }
@@ -87,15 +90,31 @@ void CutTouchedFaces(FacePartitionTree& tree, const Object3D& object,
             tree.cutFaces.push_back({.vertices = {face.n0, face.n1, face.n2}, .source = i});
         }
     }
+    return true;
 }
 
-// Makes an object of the cut faces that the test takes. Null: there are none.
-template <typename Test>
+// Whether each of the cut faces lies behind the cutter, by its middle.
+std::vector<char> FindFacesBehind(const FacePartitionTree& tree, const Surface& cutter,
+                                  const BooleanRequest& request) {
+    constexpr int grain = 512;
+    const SheetSides sides(cutter);
+    std::vector<char> isBehind(tree.cutFaces.size());
+    ParallelFor(static_cast<int>(isBehind.size()), grain, [&](int begin, int end) {
+        for (int i = begin; i < end && !IsCancelled(request.control); i++) {
+            const auto [a, b, c] = CutFaceCorners(tree, tree.cutFaces[i]);
+            const double distance = sides.DistanceInFront((a + b + c) * (1 / 3.0f));
+            isBehind[i] = request.orientation * distance <= request.scale * TINY_EPSILON;
+        }
+    });
+    return isBehind;
+}
+
+// Null: none of the cut faces lies there.
 std::unique_ptr<Object3D> TakeCutFaces(const FacePartitionTree& tree, const Object3D& object,
-                                       Test takes) {
+                                       const std::vector<char>& isBehind, bool behind) {
     std::vector<int> numbers;
-    for (size_t i = 0; i < tree.cutFaces.size(); i++) {
-        if (takes(tree.cutFaces[i])) {
+    for (size_t i = 0; i < isBehind.size(); i++) {
+        if ((isBehind[i] != 0) == behind) {
             numbers.push_back(static_cast<int>(i));
         }
     }
@@ -164,8 +183,8 @@ BooleanOutcome CutByFacePlanes(FacePartitionTree& tree, const Object3D& object,
         BuildFaceNeighboursWelded(*cleaned);
     }
     const Object3D& source = cleaned ? *cleaned : cutter;
-    const TouchTags tags =
-        FindTouchingFaces(MakeSurface(object), MakeSurface(source), request.exact);
+    const Surface cutterSurface = MakeSurface(source);
+    const TouchTags tags = FindTouchingFaces(MakeSurface(object), cutterSurface, request.exact);
     if (!tags.anyTouch) {
         return BooleanOutcome::Apart;
     }
@@ -178,26 +197,18 @@ BooleanOutcome CutByFacePlanes(FacePartitionTree& tree, const Object3D& object,
     const TreeUse use(tree);
     BuildFacePartitionTree(tree, *planes, request.orientation, tree.buildScale, request.control);
     ReportProgress(request.control, 0.3f);
-    CutTouchedFaces(tree, *copy, request);
-    ReportProgress(request.control, 0.6f);
-    if (second != nullptr) {
-        for (ObjectFace& face : planes->faces) {
-            face.tag = 0;
-        }
-        BuildFacePartitionTree(tree, *planes, request.orientation, tree.buildScale,
-                               request.control);
+    if (!CutTouchedFaces(tree, *copy, request)) {
+        return BooleanOutcome::TooManyFaces;
     }
+    ReportProgress(request.control, 0.6f);
+    const std::vector<char> isBehind = FindFacesBehind(tree, cutterSurface, request);
+    ReportProgress(request.control, 0.8f);
     if (IsCancelled(request.control)) {
         return BooleanOutcome::Cancelled;
     }
-
-    const auto isFirst = [&](const CutFace& face) {
-        return IsFaceCentroidInside(tree, CutFaceCorners(tree, face), request.scale) ==
-               (request.mode == 1);
-    };
-    first = TakeCutFaces(tree, *copy, isFirst);
-    if (second != nullptr) {
-        *second = TakeCutFaces(tree, *copy, [&](const CutFace& face) { return !isFirst(face); });
+    first = TakeCutFaces(tree, *copy, isBehind, request.mode == 1);
+    if (second != nullptr && !IsCancelled(request.control)) {
+        *second = TakeCutFaces(tree, *copy, isBehind, request.mode != 1);
     }
-    return BooleanOutcome::Cut;
+    return IsCancelled(request.control) ? BooleanOutcome::Cancelled : BooleanOutcome::Cut;
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-// Cuts by surfaces that enclose nothing: the planes of their faces tell the sides.
+// Cuts by surfaces that enclose nothing.
 
 #include <memory>
 #include <optional>
@@ -19,9 +19,8 @@ bool IsFlat(const Surface& surface);
 std::optional<Surface> MakeHalfSpace(const Surface& flat, const Surface& object);
 
 // Cuts the object's faces where the cutter touches them, along the planes of its faces there, and
-// takes the pieces and the other faces that lie on the side that the mode asks for. A second piece
-// takes the rest; the sides are then told by all faces of the cutter. Apart: nothing touches, and
-// there are no pieces.
+// takes the pieces and the other faces that lie on the side that the mode asks for, as SheetSides
+// tells. A second piece takes the rest. Apart: nothing touches, and there are no pieces.
 BooleanOutcome CutByFacePlanes(FacePartitionTree& tree, const Object3D& object,
                                const Object3D& cutter, const BooleanRequest& request,
                                std::unique_ptr<Object3D>& first, std::unique_ptr<Object3D>* second);

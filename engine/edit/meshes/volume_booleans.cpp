@@ -37,7 +37,7 @@ constexpr KindRow kindRows[] = {{"ADD BOOLEAN", "BOOLEAN ADD"},
                                 {"SELECTED BOOLEAN", ""}};
 
 // Less than half of their surface, so that a wheel without a hub has an inside, too. Without one
-// the planes of its faces would have to tell the sides, which they do for simple shapes only.
+// its nearest face would have to tell the sides, which it does for simple shapes only.
 constexpr float largestHolesOfCutters = 0.45f;
 
 float DistanceToFace(const Vec3& point, const std::array<Vec3, 3>& corners) {
@@ -219,8 +219,11 @@ void Compute(BooleanWork& work, JobControl& control) {
             outcomes[i] = CutOperand(work.operands[i], cutter, cuts[i], work.options, control);
         }
     });
-    const bool isCut = outcomes[0] == BooleanOutcome::Cut || outcomes[1] == BooleanOutcome::Cut;
-    work.outcome = isCut ? BooleanOutcome::Cut : BooleanOutcome::Apart;
+    for (const BooleanOutcome outcome : {BooleanOutcome::Cut, BooleanOutcome::TooManyFaces}) {
+        if (std::ranges::find(outcomes, outcome) != outcomes.end()) {
+            work.outcome = outcome;
+        }
+    }
 }
 
 Mesh Finished(Mesh mesh, bool isInward) {
@@ -244,6 +247,9 @@ Outcome PlacePieces(Edit& edit, BooleanWork& work) {
     const BooleanOptions& options = work.options;
     auto& [first, second] = work.operands;
     const bool isSplit = options.kind == VolumeBoolean::Split;
+    if (work.outcome == BooleanOutcome::TooManyFaces) {
+        return TooManyFaces();
+    }
     if (work.outcome != BooleanOutcome::Cut || (isSplit && (!first.piece || !work.rest))) {
         return Refused("The surfaces of the two objects don't cross. Both stay as they are.");
     }

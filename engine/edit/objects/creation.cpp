@@ -10,6 +10,7 @@
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/face_cleaning.h"
 #include "engine/mesh/face_tags.h"
+#include "engine/mesh/new_faces.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/bevel.h"
@@ -35,8 +36,6 @@ struct PrimitiveRow {
     bool hasBevel = true;
     int facesOfSquare = 0; // for each 1 of the whole number's square; 0: it has few
 };
-
-constexpr int mostNewFaces = 1 << 21; // a sphere with the most segments that the dialog takes
 
 // In the order of Primitive.
 constexpr PrimitiveRow primitiveRows[] = {

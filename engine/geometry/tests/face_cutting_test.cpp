@@ -98,7 +98,7 @@ TEST(FaceCutting, SlicesByPrismOfAFace) {
     EXPECT_EQ(tree.planes.size(), 3u);
 
     LoadCutFaces(tree, box, [](const ObjectFace&) { return true; });
-    SliceFacesByPlanes(tree, 0, 0);
+    EXPECT_TRUE(SliceFacesByPlanes(tree, 0, 0));
     double inside = 0, all = 0;
     for (const CutFace& face : tree.cutFaces) {
         all += AreaOf(tree, face);

@@ -264,6 +264,36 @@ TEST_F(VolumeBooleans, MergedCuttersLeaveNothingInTheirHole) {
     }
 }
 
+// The hills run through the middle of the block, half of them to either side.
+TEST_F(VolumeBooleans, HillyLandHalvesABlock) {
+    constexpr float size = 12, height = 3;
+    for (const VolumeBoolean kind :
+         {VolumeBoolean::Add, VolumeBoolean::Sub, VolumeBoolean::Split}) {
+        SCOPED_TRACE(static_cast<int>(kind));
+        auto block = std::make_unique<Object3D>(), land = std::make_unique<Object3D>();
+        CreateBoxMesh(*block, size, height, size);
+        CreateGridMesh(*land, 16, 16, 50);
+        for (ObjectVertex& vertex : land->vertices) {
+            vertex.y = std::sin(vertex.x) * std::cos(vertex.z) +
+                       0.3f * std::sin(2.3f * vertex.x + vertex.z);
+        }
+        std::array<int, 2> objects;
+        for (size_t i = 0; i < objects.size(); i++) {
+            std::unique_ptr<Object3D>& mesh = i == 0 ? block : land;
+            ComputeVertexNormals(*mesh);
+            InvertFaceOrientationAndNormals(*mesh);
+            mesh->status = exteriorStatus;
+            objects[i] = AddWorldObject(scene, std::move(mesh));
+        }
+        Select(objects[0], objects[1]);
+        ASSERT_TRUE(IsDone(
+            RunToEnd(edit, [&](Edit& run) { return BooleanOperation(run, {.kind = kind}); })));
+        const Object3D& half = Mesh({false, objects[0]});
+        EXPECT_NEAR(Measure({&half}).area, size * size + 2 * size * height, 0.01);
+        EXPECT_LT(FaceCount(half), 5000);
+    }
+}
+
 TEST_F(VolumeBooleans, ObjectsThatDontCrossStay) {
     const int first = AddCube({100, 0, 0}, solidStatus), second = AddCube({110, 0, 0}, solidStatus);
     for (const VolumeBoolean kind : {VolumeBoolean::Add, VolumeBoolean::Sub, VolumeBoolean::Split,
