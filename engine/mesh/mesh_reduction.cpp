@@ -7,6 +7,7 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/weld.h"
+#include "platform/jobs/jobs.h"
 
 namespace {
 
@@ -41,9 +42,11 @@ void LabelConnectedFaceGroups(Object3D& object) {
     }
 }
 
-std::unique_ptr<Object3D> ReduceObjectUntilStable(const Object3D& object) {
+std::unique_ptr<Object3D> ReduceObjectUntilStable(const Object3D& object,
+                                                  const JobControl* control) {
     std::unique_ptr<Object3D> reduced = DuplicateObject3D(object);
-    for (int before = FaceCount(object) + 1; FaceCount(*reduced) < before;) {
+    for (int before = FaceCount(object) + 1;
+         FaceCount(*reduced) < before && !IsCancelled(control);) {
         before = FaceCount(*reduced);
         reduced = ReduceOnce(*reduced);
     }
@@ -84,8 +87,8 @@ std::unique_ptr<Object3D> WeldVerticesWithinGroups(const Object3D& object, float
     return welded;
 }
 
-std::unique_ptr<Object3D> ReduceAndWeldObject(const Object3D& object) {
-    const std::unique_ptr<Object3D> reduced = ReduceObjectUntilStable(object);
+std::unique_ptr<Object3D> ReduceAndWeldObject(const Object3D& object, const JobControl* control) {
+    const std::unique_ptr<Object3D> reduced = ReduceObjectUntilStable(object, control);
     for (ObjectFace& face : reduced->faces) {
         face.tag = face.index;
     }

@@ -63,8 +63,8 @@ Mesh PieceInWorld(Object3D& part, const UnitBox& box) {
     return piece;
 }
 
-Mesh CleanBrokenPiece(const Object3D& piece) {
-    Mesh cleaned = ReduceAndWeldObject(piece);
+Mesh CleanBrokenPiece(const Object3D& piece, const JobControl& control) {
+    Mesh cleaned = ReduceAndWeldObject(piece, &control);
     return cleaned != nullptr && !cleaned->faces.empty() ? std::move(cleaned) : nullptr;
 }
 
@@ -81,7 +81,7 @@ std::vector<Mesh> BreakMesh(const Object3D& source, const BreakOptions& options,
     const Mesh outward = DuplicateObjectFlipped(source);
     outward->keys.clear();
     LabelConnectedFaceGroups(*outward);
-    Mesh root = ReduceObjectUntilStable(*outward);
+    Mesh root = ReduceObjectUntilStable(*outward, &control);
     if (root == nullptr || root->faces.empty()) {
         return {};
     }
@@ -114,12 +114,14 @@ std::vector<Mesh> BreakMesh(const Object3D& source, const BreakOptions& options,
                     continue;
                 }
                 const int face = ChooseBreakFace(*cut.piece, cut.degrees, 1);
-                cut.halves = BreakObjectAtFace(*cut.piece, {face, 1, cut.degrees, isRaised});
+                cut.halves =
+                    BreakObjectAtFace(*cut.piece, {face, 1, cut.degrees, isRaised}, &control);
                 if (cut.halves[0] == nullptr && cut.halves[1] == nullptr) {
                     cut.halves[0] = std::move(cut.piece);
                 }
                 for (Mesh& half : cut.halves) {
-                    if (Mesh cleaned = isCleaned && half ? CleanBrokenPiece(*half) : nullptr) {
+                    if (Mesh cleaned =
+                            isCleaned && half ? CleanBrokenPiece(*half, control) : nullptr) {
                         half = std::move(cleaned);
                     }
                 }
@@ -135,6 +137,9 @@ std::vector<Mesh> BreakMesh(const Object3D& source, const BreakOptions& options,
         control.progress =
             static_cast<float>(level + 1) / static_cast<float>(options.iterations + 1);
     }
+    if (control.cancelled) {
+        return {};
+    }
     for (Mesh& piece : pieces) {
         if (piece != nullptr) {
             piece = PieceInWorld(*piece, box);
@@ -142,7 +147,7 @@ std::vector<Mesh> BreakMesh(const Object3D& source, const BreakOptions& options,
             piece->status = source.status;
         }
     }
-    return control.cancelled ? std::vector<Mesh>() : std::move(pieces);
+    return pieces;
 }
 
 // Each piece to the middle of another face.
@@ -237,6 +242,9 @@ Outcome BreakEach(Edit& edit, const std::vector<ObjectRef>& objects, const Objec
         "Breaking", std::move(work),
         [](BreakWork& data, JobControl& control) {
             for (const Mesh& source : data.sources) {
+                if (control.cancelled) {
+                    return;
+                }
                 data.pieces.push_back(BreakMesh(*source, data.options, control));
                 if (data.surface != nullptr && !data.pieces.back().empty()) {
                     StrewPieces(data.pieces.back(), *data.surface);

@@ -20,11 +20,11 @@ bool PointsInward(const Object3D& object) {
 } // namespace
 
 CutPieces SplitObjectAtPoint(const Object3D& source, const Vec3& point, const Vec3& direction,
-                             float scale) {
+                             float scale, const JobControl* control) {
     assert(IsSoundMesh(source));
     const bool isInward = PointsInward(source);
     const auto outward = isInward ? DuplicateObjectFlipped(source) : DuplicateObject3D(source);
-    CutPieces pieces = SplitPlacedObject(*outward, point, direction, scale);
+    CutPieces pieces = SplitPlacedObject(*outward, point, direction, scale, control);
     for (std::unique_ptr<Object3D>& piece : pieces) {
         if (piece == nullptr) {
             continue;
@@ -54,7 +54,8 @@ CutPieces SliceObjectAtPoint(const Object3D& source, const Vec3& point, const Ve
     return pieces;
 }
 
-CutPieces BreakObjectAtFace(const Object3D& source, const FaceBreak& options) {
+CutPieces BreakObjectAtFace(const Object3D& source, const FaceBreak& options,
+                            const JobControl* control) {
     constexpr float raisedPart = 0.2f;
     const std::unique_ptr<Object3D> placed = DuplicateObject3D(source);
     BakeObjectTransform(*placed);
@@ -81,8 +82,8 @@ CutPieces BreakObjectAtFace(const Object3D& source, const FaceBreak& options) {
     const Vec3 normal = {way.x / size.x, way.y / size.y, way.z / size.z};
 
     const Vec3 raise = {0, options.raises ? raisedPart * size.y : 0, 0};
-    CutPieces pieces =
-        SplitObjectAtPoint(source, centre - raise, normal, options.sign > 0 ? -1.0f : 1.0f);
+    CutPieces pieces = SplitObjectAtPoint(source, centre - raise, normal,
+                                          options.sign > 0 ? -1.0f : 1.0f, control);
     for (std::unique_ptr<Object3D>& piece : pieces) {
         if (piece != nullptr) {
             piece->y += raise.y;

@@ -10,7 +10,7 @@ struct Object3D;
 // Through the point, across the direction; a negative scale turns it round. Each part has its
 // origin at its mean vertex.
 CutPieces SplitObjectAtPoint(const Object3D& source, const Vec3& point, const Vec3& direction,
-                             float scale);
+                             float scale, const JobControl* control = nullptr);
 // The same, with both parts at the world's origin.
 CutPieces SliceObjectAtPoint(const Object3D& source, const Vec3& point, const Vec3& direction,
                              float scale);
@@ -23,4 +23,5 @@ struct FaceBreak {
     Vec3 turnDegrees;    // of the way
     bool raises = false; // cuts a fifth of the height lower, and raises the parts by as much
 };
-CutPieces BreakObjectAtFace(const Object3D& source, const FaceBreak& options);
+CutPieces BreakObjectAtFace(const Object3D& source, const FaceBreak& options,
+                            const JobControl* control = nullptr);

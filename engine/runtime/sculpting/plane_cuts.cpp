@@ -14,6 +14,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_places.h"
 #include "engine/shapes/primitives.h"
+#include "platform/jobs/jobs.h"
 
 namespace {
 
@@ -97,7 +98,7 @@ void FinishPiece(std::unique_ptr<Object3D>& piece, const Mat4& placement) {
 } // namespace
 
 CutPieces SplitObjectByPlane(const Object3D& object, const Vec3& point, const Vec3& normal,
-                             float sign) {
+                             float sign, const JobControl* control) {
     Vec3 front = sign < 0 ? -normal : normal;
     Vec3Normalize(front);
     const float distance = Vec3Dot(point, front);
@@ -119,7 +120,13 @@ CutPieces SplitObjectByPlane(const Object3D& object, const Vec3& point, const Ve
     if (!MakeSurface(solid).isClosed) {
         plane->faces.resize(1); // the other sides would count as inside it
     }
+    if (IsCancelled(control)) {
+        return {};
+    }
     const auto cap = BooleanMergeObjects(tree, *plane, solid, 1, 1, 1, false).object;
+    if (IsCancelled(control)) {
+        return {};
+    }
     if (cap == nullptr) {
         return {DuplicateObject3D(object), nullptr};
     }
@@ -130,11 +137,11 @@ CutPieces SplitObjectByPlane(const Object3D& object, const Vec3& point, const Ve
     for (int side = 0; side < 2; side++) {
         if (std::unique_ptr<Object3D>& piece = pieces[side]) {
             const auto join = side == 0 ? JoinTwoObjectsFlipFirst : JoinTwoObjects;
-            piece = ReduceObjectUntilStable(isOpen ? *piece : *join(*cap, *piece));
+            piece = ReduceObjectUntilStable(isOpen ? *piece : *join(*cap, *piece), control);
             static_cast<ObjectBasics&>(*piece) = object;
         }
     }
-    return pieces;
+    return IsCancelled(control) ? CutPieces() : std::move(pieces);
 }
 
 CutPieces SplitObjectInTwo(const Object3D& object, const Vec3& direction) {
@@ -149,7 +156,7 @@ CutPieces SplitObjectInTwo(const Object3D& object, const Vec3& direction) {
 }
 
 CutPieces SplitPlacedObject(const Object3D& object, const Vec3& point, const Vec3& normal,
-                            float sign) {
+                            float sign, const JobControl* control) {
     const std::unique_ptr<Object3D> copy = DuplicateObject3D(object);
     BakeObjectTransform(*copy);
     ClearPlacement(*copy);
@@ -166,14 +173,14 @@ CutPieces SplitPlacedObject(const Object3D& object, const Vec3& point, const Vec
     BakeMatricesIntoObject(*copy, toCube, {});
     LabelConnectedFaceGroups(*copy);
     CutPieces pieces =
-        SplitObjectByPlane(*ReduceObjectUntilStable(*copy), Transformed(point, toCube),
-                           Transformed(normal, fromCube), sign);
+        SplitObjectByPlane(*ReduceObjectUntilStable(*copy, control), Transformed(point, toCube),
+                           Transformed(normal, fromCube), sign, control);
 
     Mat4 toWorld;
     Mat4TranslateVec(toWorld, centre);
     for (std::unique_ptr<Object3D>& piece : pieces) {
         if (piece != nullptr) {
-            piece = ReduceAndWeldObject(*piece);
+            piece = ReduceAndWeldObject(*piece, control);
             UnitePlaces(*piece);
             BakeMatricesIntoObject(*piece, fromCube, {});
             ComputeVertexNormals(*piece);
