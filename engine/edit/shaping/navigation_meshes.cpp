@@ -147,7 +147,7 @@ Mesh BuildNavigationBox(const Object3D& shown, const Object3D& source,
 
 // Along the longest sides of each box, of equal ones along all. The tubes are thin, as their fields
 // add up.
-Mesh BuildTubes(const std::vector<PartBox>& boxes, float radius) {
+Mesh BuildTubes(const std::vector<PartBox>& boxes, float radius, const JobControl& control) {
     constexpr float potentialShare = 36, strengthShare = 0.6f, cellShare = 1 / 7.0f;
     constexpr float mapDistance = 100, asLong = 1 - 1e-3f;
     MetaballField field = {.potential = potentialShare / radius,
@@ -165,10 +165,42 @@ Mesh BuildTubes(const std::vector<PartBox>& boxes, float radius) {
             }
         }
     }
-    CalculateMetaballs(field);
+    CalculateMetaballs(field, [&] { return !control.cancelled; });
     return field.object.faces.empty()
                ? nullptr
                : MergeCloseVertices(field.object, TINY_EPSILON, mapDistance, true);
+}
+
+struct ShellWork {
+    OrientedBoxes detail;
+    std::vector<Mesh> meshes; // copies, with the names of their markers
+    std::vector<Mesh> markers;
+    bool hasTooManyFaces = false;
+};
+
+void BuildShells(ShellWork& work, JobControl& control) {
+    constexpr int64_t maximumFaces = 4'000'000; // of all markers
+    int64_t faceCount = 0;
+    for (size_t i = 0; i < work.meshes.size() && !control.cancelled; i++) {
+        const Object3D& mesh = *work.meshes[i];
+        const std::vector<PartBox> boxes = FindPartBoxes(mesh, work.detail != OrientedBoxes::Low);
+        Mesh shell = work.detail == OrientedBoxes::Meta
+                         ? BuildTubes(boxes, ObjectRadius(mesh), control)
+                         : BuildPartBoxes(boxes, 1);
+        ReportProgress(&control,
+                       static_cast<float>(i + 1) / static_cast<float>(work.meshes.size()));
+        if (shell == nullptr) {
+            continue;
+        }
+        faceCount += FaceCount(*shell);
+        if (faceCount > maximumFaces) {
+            work.hasTooManyFaces = true;
+            return;
+        }
+        PutObject(*shell, PlaceOf(mesh));
+        shell->name = mesh.name;
+        work.markers.push_back(std::move(shell));
+    }
 }
 
 } // namespace
@@ -190,23 +222,18 @@ Outcome CreateOrientedBoxesNavMesh(Edit& edit, OrientedBoxes detail) {
     if (scene.vertexSelectMode) {
         return NothingToDo();
     }
-    std::vector<Mesh> markers;
+    ShellWork work = {.detail = detail};
     for (const ObjectRef object :
          scene.faceSelectMode ? CurrentTarget(scene) : ObjectsToMark(scene)) {
         Object3D& mesh = ObjectOf(scene, object);
         EnsureObjectLoaded(mesh);
-        if (mesh.impostorIndex >= 0 || mesh.faces.empty()) {
-            continue;
+        if (mesh.impostorIndex < 0 && !mesh.faces.empty()) {
+            work.meshes.push_back(DuplicateObject3D(mesh));
+            work.meshes.back()->name = MarkerName(object);
         }
-        const std::vector<PartBox> boxes = FindPartBoxes(mesh, detail != OrientedBoxes::Low);
-        Mesh shell = detail == OrientedBoxes::Meta ? BuildTubes(boxes, ObjectRadius(mesh))
-                                                   : BuildPartBoxes(boxes, 1);
-        if (shell == nullptr) {
-            continue;
-        }
-        PutObject(*shell, PlaceOf(mesh));
-        shell->name = MarkerName(object);
-        markers.push_back(std::move(shell));
     }
-    return PlaceMarkers(scene, std::move(markers));
+    return Later("Nav Meshes...", std::move(work), BuildShells, [](Edit& later, ShellWork& done) {
+        return done.hasTooManyFaces ? TooManyFaces()
+                                    : PlaceMarkers(later.scene, std::move(done.markers));
+    });
 }
