@@ -71,7 +71,8 @@ std::array<float, 6> BoxOfInstance(const Object3D& instance, const Object3D& sou
 }
 
 bool HasGroundBelow(const Object3D& object, const Vec3& from, float depth) {
-    return RayHitsObject(object, from, from + Vec3{0, depth, 0}, from).has_value();
+    return IsOverBox(from, object.calcBox, contactDistance) &&
+           RayHitsObject(object, from, from + Vec3{0, depth, 0}, from).has_value();
 }
 
 // Of two different objects, the first with the lower number.
@@ -110,23 +111,27 @@ void ConnectNeighbours(SceneRecord& scene, const std::vector<bool>& isNew) {
         scene.worldStates[a].neighbours.push_back(b);
         scene.worldStates[b].neighbours.push_back(a);
     };
-    std::vector<int> near;
-    for (int i = 0; i < count; i++) {
-        if (scene.worldObjects[i]->vertices.empty()) {
-            continue;
-        }
-        FindObjectsNear(scene, WidenedBox(CalculatedBoxOf(*scene.worldObjects[i]), contactDistance),
-                        near);
-        for (const int other : near) {
-            if (other > i && touch(i, other)) {
-                connect(i, other);
-                scene.worldStates[i].touching.push_back(scene.worldStates[other].id);
-                scene.worldStates[other].touching.push_back(scene.worldStates[i].id);
+    std::vector<std::vector<int>> touching(count); // of those behind each object
+    ParallelFor(count, objectGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            if (scene.worldObjects[i]->vertices.empty()) {
+                continue;
             }
+            const PositionBox box = CalculatedBoxOf(*scene.worldObjects[i]);
+            FindObjectsNear(scene, WidenedBox(box, contactDistance), touching[i]);
+            std::erase_if(touching[i], [&](int other) { return other <= i || !touch(i, other); });
+        }
+    });
+    for (int i = 0; i < count; i++) {
+        for (const int other : touching[i]) {
+            connect(i, other);
+            scene.worldStates[i].touching.push_back(scene.worldStates[other].id);
+            scene.worldStates[other].touching.push_back(scene.worldStates[i].id);
         }
     }
 
     // Objects that stand alone belong to the rooms that they stand in.
+    std::vector<int> near;
     for (int i = 0; i < count; i++) {
         if (!scene.worldStates[i].neighbours.empty() || scene.worldObjects[i]->vertices.empty()) {
             continue;
