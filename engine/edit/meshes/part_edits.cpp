@@ -203,27 +203,49 @@ int64_t CountSelectedFaces(const Object3D& mesh) {
     return std::ranges::count_if(mesh.faces, [](const ObjectFace& face) { return face.mark != 0; });
 }
 
-// Divides the faces with the tag 1 and leaves out what can't be seen of them. Null: nothing would
-// be left.
-Mesh CutOutUnseen(const Object3D& mesh, int passes, SlotPictures& pictures, JobControl& control) {
-    constexpr int kept = 2, dropped = 1;
-    Mesh fine = TesselateSelected(mesh, 1);
-    for (int i = 1; i < passes && !control.cancelled; i++) {
-        control.progress = static_cast<float>(i) / static_cast<float>(2 * passes);
-        fine = TesselateSelected(*fine, 1);
+// Divides all faces and leaves out what can't be seen of them. Null: nothing can.
+Mesh DivideAndCutOut(Mesh mesh, int passes, SlotPictures& pictures, const JobControl& control) {
+    constexpr int seen = 1;
+    for (int i = 0; i < passes && !control.cancelled; i++) {
+        mesh = Tesselate(*mesh);
     }
-    for (ObjectFace& face : fine->faces) {
+    for (ObjectFace& face : mesh->faces) {
+        face.tag = IsUnseen(pictures[face.nt], VertexMaps(*mesh, face)) ? 0 : seen;
+    }
+    return ExtractTaggedFaces(*mesh, seen);
+}
+
+// Divides the faces whose tag isn't 0 and leaves out what can't be seen of them. Null: nothing
+// would be left.
+Mesh CutOutUnseen(Object3D& mesh, int passes, SlotPictures& pictures, JobControl& control) {
+    constexpr int fineFacesAtATime = 1 << 18; // all of them could take GBs
+    const int portionSize = fineFacesAtATime >> (2 * passes);
+    int selectedCount = 0;
+    for (ObjectFace& face : mesh.faces) {
         if (face.tag != 0) {
-            face.tag = IsUnseen(pictures[face.nt], VertexMaps(*fine, face)) ? dropped : kept;
+            face.tag = 1 + selectedCount++ / portionSize;
         }
+    }
+    const int portionCount = (selectedCount + portionSize - 1) / portionSize;
+
+    Mesh seen;
+    for (int portion = 1; portion <= portionCount && !control.cancelled; portion++) {
+        Mesh part = DivideAndCutOut(ExtractTaggedFaces(mesh, portion), passes, pictures, control);
+        if (part != nullptr && portionCount > 1 && !control.cancelled) {
+            part = CleanFaces(*part, true);
+        }
+        if (seen == nullptr) {
+            seen = std::move(part);
+        } else {
+            MergeObjectInto(*seen, part.get());
+        }
+        control.progress = static_cast<float>(portion) / static_cast<float>(portionCount + 1);
     }
     if (control.cancelled) {
         return nullptr;
     }
-    control.progress = 0.5f;
-    Mesh rest = ExtractTaggedFaces(*fine, 0);
-    if (const Mesh seen = ExtractTaggedFaces(*fine, kept)) {
-        fine.reset(); // it may be large
+    Mesh rest = ExtractTaggedFaces(mesh, 0);
+    if (seen != nullptr) {
         Mesh cleaned = CleanAfterTessellation(*seen);
         if (rest == nullptr) {
             rest = std::move(cleaned);

@@ -10,6 +10,7 @@
 #include "engine/edit/meshes/selection_shapes.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object_bounds.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/transforms.h"
@@ -50,6 +51,28 @@ TEST_F(SelectionEdits, FullAlphaSelectsWhatNobodySees) {
     ASSERT_TRUE(IsDone(SetTagFullAlpha(edit)));
     EXPECT_EQ(mesh.faces[0].mark, 1);
     EXPECT_EQ(mesh.faces[1].mark, 0);
+}
+
+// The grid becomes so many small faces that they are cleaned in two portions.
+TEST_F(SelectionEdits, ClearPartsAreCutOutInPortionsThatFit) {
+    constexpr int cells = 24;
+    for (const bool isHilly : {false, true}) {
+        SCOPED_TRACE(isHilly);
+        Object3D grid = MakeGrid(cells);
+        for (ObjectVertex& vertex : grid.vertices) {
+            vertex.y = isHilly ? std::sin(vertex.x) * std::cos(vertex.z) : 0;
+            vertex.u = isHilly ? 0.5f : vertex.u;
+        }
+        for (ObjectFace& face : grid.faces) {
+            face.nt = face.mark = 1;
+        }
+        Add(std::move(grid));
+        ASSERT_TRUE(
+            IsDone(RunToEnd(edit, [](Edit& run) { return AlphaTessellateFaces(run, true); })));
+        const Object3D& seen = Mesh(*CurrentObject(scene));
+        EXPECT_NEAR(FaceCount(seen), isHilly ? 2 * cells * cells : 2, 1);
+        EXPECT_NEAR(VertexBounds(seen).min.x, isHilly ? 0 : 0.25f * cells, 0.1f);
+    }
 }
 
 TEST_F(SelectionEdits, RoomsHoldWhatLiesInThemAsSolidsDo) {
