@@ -1,5 +1,6 @@
 #include "editor/shell/vr_launch.h"
 
+#include <algorithm>
 #include <atomic>
 #include <filesystem>
 #include <memory>
@@ -12,6 +13,7 @@
 #include "editor/state/active_modes.h"
 #include "editor/state/editor_program.h"
 #include "engine/game/game_files.h"
+#include "engine/scene/packed_files.h"
 #include "engine/scene/projects/project_writer.h"
 #include "engine/scene/projects/referenced_files.h"
 #include "engine/session/game_run.h"
@@ -99,7 +101,7 @@ DialogFlow LaunchVr(EditorProgram& program) {
     OpenProgressDialog(launch.progress, {.caption = "Launching VR..."});
     SetProgress(launch.progress, 0);
     std::string error;
-    if (!WriteVrProject(program, folder, error)) {
+    if (!WriteVrProject(program, files, folder, error)) {
         CloseProgressDialog(launch.progress);
         ShowMessageText(program, error);
         co_return;
@@ -134,7 +136,8 @@ void DrawVrLaunchButton(EditorProgram& program) {
     }
 }
 
-bool WriteVrProject(EditorProgram& program, const std::string& folder, std::string& error) {
+bool WriteVrProject(EditorProgram& program, const ReferencedFiles& beside,
+                    const std::string& folder, std::string& error) {
     if (!MakeFolder(folder) ||
         !SaveTextFile(JoinPath(folder, "player.conf"), std::string(temporaryProject) + "\n")) {
         error = "The folder " + folder + " can't be written.";
@@ -143,8 +146,16 @@ bool WriteVrProject(EditorProgram& program, const std::string& folder, std::stri
     Session& session = CurrentSession(program);
     SceneRecord& scene = CurrentScene(program);
     const ScopedValue packedFiles(scene.packedFiles, scene.packedFiles); // playing changes nothing
-    RenewPackedFiles(session);
+    const std::vector<std::string> unpackable = RenewPackedFiles(session).unpackable;
     SettleFilesThatSeemNewer(session, true);
+    // Players would read the old ones. What has grown too large to be packed lies beside them.
+    for (const ReferencedFile& file : beside.files) {
+        const std::string name = StoredPathOf({file.name, {}});
+        if (std::ranges::count(unpackable, name) > 0) {
+            std::erase_if(scene.packedFiles,
+                          [&](const PackedFile& old) { return StoredPathOf(old) == name; });
+        }
+    }
     const ScopedValue thumbnail(scene.thumbnailPng, {});
     // Large, but quickly written and opened.
     return SaveProjectFile(scene, JoinPath(folder, temporaryProject),

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <thread>
 
 #include "editor/commands/tests/command_fixture.h"
@@ -9,6 +10,7 @@
 #include "editor/projects/game_commands.h"
 #include "editor/projects/movie_capture.h"
 #include "editor/projects/new_scene.h"
+#include "editor/projects/project_saving.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/shell/bank_keeping.h"
 #include "editor/shell/context_menu.h"
@@ -36,6 +38,8 @@
 #include "engine/modeller/painting/spray_colours.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/projects/project_reader.h"
+#include "engine/scene/projects/project_writer.h"
+#include "engine/scene/projects/referenced_files.h"
 #include "engine/session/game_host.h"
 #include "engine/session/game_run.h"
 #include "engine/shapes/primitives.h"
@@ -971,12 +975,28 @@ TEST_F(Shell, PlayerGetsTheProjectWithoutItsThumbnail) {
     Scene().thumbnailPng = {1, 2, 3};
     const std::string folder = program.folders.data + "/VR/data";
     std::string error;
-    ASSERT_TRUE(WriteVrProject(program, folder, error)) << error;
+    ASSERT_TRUE(WriteVrProject(program, {}, folder, error)) << error;
     EXPECT_EQ(ReadTextFile(folder + "/player.conf"), "temporary.ovqvr\n");
     EXPECT_EQ(Scene().thumbnailPng.size(), 3U);
     const auto summary = ReadProjectSummary(folder + "/temporary.ovqvr", error);
     ASSERT_TRUE(summary) << error;
     EXPECT_TRUE(summary->scene->thumbnailPng.empty());
+}
+
+// It would read the packed one in the place of the file that is copied beside the project.
+TEST_F(Shell, PlayerGetsNoOldCopyOfWhatHasGrownTooLarge) {
+    const std::string film = folder.Path() + "/film.dat", player = folder.Path() + "/player";
+    std::string error;
+    ASSERT_TRUE(SaveProjectNow(program, folder.Path() + "/game.ovq", {}, error)) << error;
+    ASSERT_TRUE(SaveTextFile(film, ""));
+    std::filesystem::resize_file(film, int64_t{2300} << 20);
+    Scene().packedFiles = {{.path = "film.dat", .checksumBeside = 0}, {.path = "map.dat"}};
+    ASSERT_TRUE(WriteVrProject(program, {.files = {{"film.dat", film}}}, player, error)) << error;
+    EXPECT_EQ(Scene().packedFiles.size(), 2U);
+    const auto written = ReadProjectFile(player + "/temporary.ovqvr", {}, error);
+    ASSERT_TRUE(written) << error;
+    ASSERT_EQ(written->scene->packedFiles.size(), 1U);
+    EXPECT_EQ(written->scene->packedFiles[0].path, "map.dat");
 }
 
 // The player reads the files of all other levels, while games in the editor play their tabs.
