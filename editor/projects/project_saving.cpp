@@ -247,7 +247,7 @@ std::string ReplacingQuestion(EditorProgram& program, SaveChoices& choices) {
     return choices.path +
            "\n\nhas changed since it was opened here. If you replace it, its copy goes "
            "to the folder\n\n" +
-           folder;
+           folder + "\n\nor, if that is read-only or full, to one of this name beside the project.";
 }
 
 // Of packed files, which the user may want in their place.

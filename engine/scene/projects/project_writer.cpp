@@ -99,19 +99,26 @@ std::string BackupPath(std::string_view path, const std::string& folder) {
 // room for a copy, the project can still be saved, unless the options say otherwise.
 bool CommitWithBackup(FileWriter& target, std::string_view path, const ProjectSaveOptions& options,
                       std::string& error) {
-    const std::string& folder = options.backupFolder;
-    const std::string backup = BackupPath(path, folder), next = backup + ".next";
+    std::string folder = options.backupFolder;
+    const auto keepOldFile = [&] {
+        return MakeFolder(folder) && KeepFileAs(path, BackupPath(path, folder) + ".next");
+    };
     const bool hasOld = !folder.empty() && target.Sync() && FileExists(path);
-    const bool isKept = hasOld && MakeFolder(folder) && KeepFileAs(path, next);
+    bool isKept = hasOld && keepOldFile();
     if (hasOld && !isKept && options.needsBackup) {
-        error = "Nothing was saved, since the old file can't be copied: the folder " + folder +
-                " is read-only or full.";
-        return false;
+        folder = JoinPath(FolderOfPath(path), FileNameOfPath(folder));
+        isKept = keepOldFile();
+        if (!isKept) {
+            error = "Nothing was saved, since the old file can't be copied: the folder " +
+                    options.backupFolder + " is read-only or full.";
+            return false;
+        }
     }
     const bool isSaved = target.Commit();
     if (!isSaved) {
         error = "The file " + std::string(path) + " can't be written.";
     }
+    const std::string backup = BackupPath(path, folder), next = backup + ".next";
     if (isKept && (!isSaved || KeepFileAs(next, backup))) {
         static_cast<void>(DeleteFileAt(next));
     }

@@ -42,8 +42,10 @@ struct ProjectSaveOptions {
     bool rawTextures = false; // as pixels
     bool jpeg2000 = false;    // textures that aren't encoded yet
 
-    std::string backupFolder;            // gets a copy of the old file; empty: none
-    bool needsBackup = false;            // without room for the copy, nothing is saved
+    std::string backupFolder; // gets a copy of the old file; empty: none
+    // If that has no room for the copy, a folder of this name beside the project gets it. Without
+    // any copy, nothing is saved.
+    bool needsBackup = false;
     std::function<void(float)> progress; // on the calling thread; or empty
 };
 

@@ -252,6 +252,20 @@ TEST_F(WholeProject, StaysWhenItsNeededBackupHasNoRoom) {
     EXPECT_TRUE(ReadWholeFile(backup) == first);
 }
 
+// Else users whose backups have no room could never replace what another program has written.
+TEST_F(WholeProject, NeededBackupsWithoutRoomGoBesideTheProject) {
+    Project project = MakeProject();
+    const std::vector<uint8_t> first = Save(project, {});
+    const std::string path = JoinPath(folder.Path(), "a.ovq");
+    project.scene->description = "Halls";
+    std::string error;
+    const ProjectSaveOptions options = {.backupFolder = JoinPath(path, "replaced"),
+                                        .needsBackup = true};
+    EXPECT_TRUE(SaveProjectFile(project, path, options, error)) << error;
+    const std::filesystem::directory_iterator backups(JoinPath(folder.Path(), "replaced"));
+    EXPECT_TRUE(ReadWholeFile(backups->path().string()) == first);
+}
+
 TEST_F(WholeProject, LongNamesHaveABackup) {
     const std::string longName(250, 'n'), path = JoinPath(folder.Path(), longName + ".ovq");
     const ProjectSaveOptions options = {.backupFolder = JoinPath(folder.Path(), "backups"),
