@@ -263,9 +263,7 @@ void RecompileFunctionAtCursor(EditorProgram& program) {
         if (session.game->scripts.shown == 0) {
             CountLinesAnew(program, function->name);
         }
-        return;
-    }
-    if (session.game->scripts.errors.empty()) {
+    } else if (session.game->scripts.errors.empty()) {
         errors.lines.push_back({Joined("The running game can't take the function \"",
                                        function->name, "\". It has it when it starts anew."),
                                 function->firstLine + 1});

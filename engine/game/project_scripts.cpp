@@ -98,6 +98,11 @@ bool RecompileInPrograms(Session& session, std::string_view name, std::string_vi
             MakeSceneCompiler(session, *session.scenes->mainScene, ProjectFolder(session.project));
         const bool isDone = RecompileScriptFunction(compiler, program, name, text, firstLine);
         TakeErrors(session, compiler);
+        for (const std::string& stopped : compiler.stoppedFunctions) {
+            scripts.errors.push_back(
+                "In line 0, The thread of " + stopped +
+                "(...) was stopped: its function didn't end, and so couldn't get the new code.");
+        }
         return isDone;
     };
     if (scripts.shown == 0) {

@@ -34,9 +34,9 @@ void FreeProjectScripts(Session& session);
 std::unique_ptr<ScriptProgram> CompileScriptTextWithBackup(Session& session, std::string_view text,
                                                            int slot = 0);
 
-// Gives a function of the shown text new code while the game runs, after ending the program's
-// threads, and keeps a copy of the text. For the second to fourth text, in the secondary scenes
-// that run it. False: there is no such function, or the scripts' `errors` tell why.
+// Gives a function of the shown text new code while the game runs, and keeps a copy of the text.
+// For the second to fourth text, in the secondary scenes that run it. False: there is no such
+// function, or the scripts' `errors` tell why. True: they name threads that couldn't go on.
 bool RecompileFunctionText(Session& session, std::string_view name, std::string_view text,
                            int firstLine);
 

@@ -42,8 +42,9 @@ struct ScriptCompiler {
 
     std::vector<IncludedText> includedTexts;
     std::vector<std::string> scriptCompileErrors;
-    int compileLine = 0;             // of the source, counted from 1
-    std::string compileFunctionName; // empty before the first function
+    std::vector<std::string> stoppedFunctions; // see RecompileScriptFunction
+    int compileLine = 0;                       // of the source, counted from 1
+    std::string compileFunctionName;           // empty before the first function
 };
 
 // Null: the line is the script's own.
@@ -71,7 +72,8 @@ std::unique_ptr<ScriptProgram> CompileScript(ScriptCompiler& compiler, ScriptSta
 // Replaces the code of a function while the game runs, but not during a call of it. The text holds
 // its header and its body; the parameters keep their types. It starts in line `firstLine` of the
 // script, from which run-time errors count; the compiler's messages count from 0. False: there were
-// errors, or there is no such function, and the old code stays.
+// errors, or there is no such function, and the old code stays. Threads go on with the new code,
+// but for those whose function doesn't end soon: they are stopped, and the compiler names them.
 bool RecompileScriptFunction(ScriptCompiler& compiler, ScriptProgram& program,
                              std::string_view name, std::string_view text, int firstLine);
 

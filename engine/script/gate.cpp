@@ -22,9 +22,10 @@ using Seconds = std::chrono::duration<double>;
 
 constexpr auto tick = 50ms;
 constexpr int ticksUntilOverdue = 20;
-constexpr int ticksUntilRest = 40; // without a script, until the watch's thread ends
-constexpr auto turn = 1ms;         // of the interface thread and of the others, when both call
-constexpr auto quietTime = 200us;  // without a call, after which the others' turn is over
+constexpr int ticksUntilRest = 40;  // without a script, until the watch's thread ends
+constexpr auto turn = 1ms;          // of the interface thread and of the others, when both call
+constexpr auto longestTurn = 100ms; // of the interface thread, after others had a longer one
+constexpr auto quietTime = 200us;   // without a call, after which the others' turn is over
 constexpr auto shortNap = 1ms;
 constexpr auto longNap = 50ms;
 constexpr uint32_t overdueBit = 1u << 31, progressBit = 1u << 30, stopBit = 1u << 29;
@@ -150,6 +151,14 @@ void KeepAliveIfOverdue(ScriptState& state) {
 
 // ---- The lock
 
+// The main script gets as much time as the others had, so that its frames end amid their long
+// calls.
+void BeginOwnTurn(ScriptLock& lock, Clock::time_point startOfOthers) {
+    const Clock::time_point now = Clock::now();
+    const auto length = std::clamp<Clock::duration>(now - startOfOthers, turn, longestTurn);
+    lock.turnEnd = std::max(lock.turnEnd, now + length);
+}
+
 void Take(ScriptState& state) {
     ScriptLock& lock = *state.lock;
     if (Holds(lock)) {
@@ -158,15 +167,17 @@ void Take(ScriptState& state) {
     const auto isFree = [&] { return lock.holder == std::thread::id(); };
     std::unique_lock guard(lock.mutex);
     lock.attention++;
-    if (IsInterface(lock)) {
+    if (IsInterface(lock) && !isFree()) {
+        const Clock::time_point start = Clock::now();
         lock.interfaceWaits = true;
-        while (!isFree() && !lock.released.wait_for(guard, tick, isFree)) {
+        while (!lock.released.wait_for(guard, tick, isFree)) {
             guard.unlock();
             KeepAliveIfOverdue(state);
             guard.lock();
         }
         lock.interfaceWaits = false;
-    } else {
+        BeginOwnTurn(lock, start);
+    } else if (!IsInterface(lock)) {
         lock.released.wait(guard, [&] { return isFree() && !lock.interfaceWaits; });
         lock.useCount++;
     }
@@ -249,7 +260,8 @@ void ServeHandedCall(ScriptState& state) {
 // The interface thread stands aside, and has no lock afterwards.
 void GiveTurn(ScriptState& state, Seconds longest) {
     ScriptLock& lock = *state.lock;
-    const auto end = Clock::now() + longest;
+    const Clock::time_point start = Clock::now();
+    const auto end = start + longest;
     Release(lock);
     for (bool isQuiet = false; !isQuiet && Clock::now() < end;) {
         ServeHandedCall(state);
@@ -258,7 +270,7 @@ void GiveTurn(ScriptState& state, Seconds longest) {
         lock.woken.wait_for(guard, quietTime, [&] { return !lock.handedCalls.empty(); });
         isQuiet = lock.useCount == uses && !OthersWait(lock);
     }
-    lock.turnEnd = Clock::now() + turn;
+    BeginOwnTurn(lock, start);
 }
 
 // Without the lock. `nextNap` tells how long to rest before the next look; nothing: no longer.

@@ -233,8 +233,10 @@ bool RecompileScriptFunction(ScriptCompiler& compiler, ScriptProgram& program,
         statement.includedText = -1; // the program has the texts of its own compile only
     }
     bool isSound = compiler.scriptCompileErrors.empty();
+    std::optional<ScriptThreadsPause> pause;
     if (isSound) {
-        EndParallelFunctions(program);
+        pause.emplace(program);
+        compiler.stoppedFunctions = pause->stoppedFunctions;
         SwapCode(*target, function);
         // Native functions can only call each other, and may have the old one in themselves.
         if (function.nativeCode != nullptr && !CompileNativeCode(AllFunctions(program))) {

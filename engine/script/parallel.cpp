@@ -31,6 +31,7 @@ struct ScriptThreads {
     std::mutex mutex;                // guards all of this
     std::list<ScriptThread> records; // those of threads that have ended are used again
     std::vector<const ScriptProgram*> endingPrograms; // they start no more threads; null: all
+    const ScriptProgram* pausedProgram = nullptr;     // none of its functions is run again yet
     std::string awaitedFunction;                      // by whoever ends threads
 };
 
@@ -77,6 +78,11 @@ bool Pause(ScriptThreads& threads, ScriptThread& thread, int milliseconds) {
     guard.unlock();
     SleepScript(*thread.context, milliseconds / 1000.0);
     guard.lock();
+    while (thread.repeats && thread.program == threads.pausedProgram) {
+        guard.unlock();
+        SleepScript(*thread.context, 0.001);
+        guard.lock();
+    }
     thread.isPausing = false;
     return thread.repeats;
 }
@@ -124,6 +130,15 @@ void Start(ScriptContext& caller, const ScriptProgram& program, const ScriptFunc
     });
 }
 
+// False: it was told before.
+bool StopAtOnce(const ScriptThread& thread) {
+    if (thread.context->stopRequested.exchange(true)) {
+        return false;
+    }
+    PrintScriptDebug(thread.context->state, thread.function->name + " did not end and is stopped.");
+    return true;
+}
+
 // With the mutex. False: none is left.
 bool AskToEnd(ScriptThreads& threads, const ScriptProgram* program, bool atOnce) {
     if (atOnce && std::ranges::count(threads.endingPrograms, program) == 0) {
@@ -138,9 +153,8 @@ bool AskToEnd(ScriptThreads& threads, const ScriptProgram* program, bool atOnce)
         isAnyLeft = true;
         threads.awaitedFunction = thread.function->name;
         StopRepeating(thread);
-        if (atOnce && !thread.context->stopRequested.exchange(true)) {
-            PrintScriptDebug(thread.context->state,
-                             thread.function->name + " did not end and is stopped.");
+        if (atOnce) {
+            StopAtOnce(thread);
         }
     }
     return isAnyLeft;
@@ -274,6 +288,35 @@ void EndParallelFunctions(const ScriptProgram& program, bool atOnce) {
 
 void EndAllParallelFunctions(ScriptState& state, bool atOnce) {
     EndThreads(state, nullptr, atOnce);
+}
+
+ScriptThreadsPause::ScriptThreadsPause(const ScriptProgram& program) : program(program) {
+    using Clock = std::chrono::steady_clock;
+    ScriptState& state = program.state;
+    ScriptThreads& threads = *state.threads;
+    const std::chrono::duration<double> grace(state.parallelGraceSeconds);
+    const Clock::time_point start = Clock::now();
+    WaitForScripts(state, [&] {
+        const bool isLate = Clock::now() - start >= grace;
+        const std::lock_guard guard(threads.mutex);
+        threads.pausedProgram = &program;
+        threads.awaitedFunction.clear();
+        for (const ScriptThread& thread : threads.records) {
+            if (thread.program != &program || thread.isPausing) {
+                continue;
+            }
+            threads.awaitedFunction = thread.function->name;
+            if (isLate && StopAtOnce(thread)) {
+                stoppedFunctions.push_back(thread.function->name);
+            }
+        }
+        return threads.awaitedFunction.empty();
+    });
+}
+
+ScriptThreadsPause::~ScriptThreadsPause() {
+    const std::lock_guard guard(program.state.threads->mutex);
+    program.state.threads->pausedProgram = nullptr;
 }
 
 std::string AwaitedFunction(const ScriptState& state) {

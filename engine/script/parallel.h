@@ -4,6 +4,8 @@
 // at a time, and those that scripts start by name. gate.h tells how they share the engine.
 
 #include <memory>
+#include <string>
+#include <vector>
 
 #include "engine/script/context.h"
 
@@ -35,5 +37,21 @@ void JoinScriptThread(ScriptContext& caller, int thread);
 void EndParallelFunctions(const ScriptProgram& program, bool atOnce = false);
 // The same for all programs.
 void EndAllParallelFunctions(ScriptState& state, bool atOnce = false);
-// A function for whose end these two are waiting; empty: there is none.
+// While it lives, no thread runs code of the program. Those that repeat their function pause before
+// its next run and go on afterwards; others are waited for. What takes longer than the state's
+// grace time is stopped.
+class ScriptThreadsPause {
+public:
+    explicit ScriptThreadsPause(const ScriptProgram& program);
+    ScriptThreadsPause(const ScriptThreadsPause&) = delete;
+    ScriptThreadsPause& operator=(const ScriptThreadsPause&) = delete;
+    ~ScriptThreadsPause();
+
+    std::vector<std::string> stoppedFunctions;
+
+private:
+    const ScriptProgram& program;
+};
+
+// A function for whose end these are waiting; empty: there is none.
 std::string AwaitedFunction(const ScriptState& state);

@@ -1,3 +1,7 @@
+#include <thread>
+
+#include "engine/game/project_scripts.h"
+#include "engine/scriptapi/arguments/handlers.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
 
 namespace {
@@ -9,6 +13,11 @@ struct Case {
 };
 
 using EndlessScripts = testing::TestWithParam<Case>;
+
+int32_t LoadLevel(ScriptCall&) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    return 0;
+}
 
 } // namespace
 
@@ -60,4 +69,36 @@ TEST(TheStop, LetsBackgroundWorkEnd) {
         void CLOSE() { LOGi(saved); })"),
                 testing::ElementsAre("1"));
     EXPECT_EQ(awaited, "save");
+}
+
+// With the new code; what never ends can't get it, and is told.
+TEST(RepeatingThreads, GoOnWhenAFunctionChangesWhileTheGameRuns) {
+    TestGame game;
+    game.session.script->parallelGraceSeconds = 0.1;
+    game.Compile(R"(
+        int old, changed;
+        void tick() { old++; }
+        void work() { while (1) waitMS(1); }
+        void OPEN() { createThreadMS("tick", 1); createThread("work"); while (old == 0) waitMS(1); }
+        void LOOP() { while (changed == 0) waitMS(1); })");
+    game.Start();
+    EXPECT_TRUE(RecompileFunctionText(game.session, "tick", "void tick() { changed++; }", 3));
+    EXPECT_THAT(game.session.game->scripts.errors,
+                testing::ElementsAre(testing::HasSubstr("work(...)")));
+    game.Frames();
+    game.Stop();
+    EXPECT_THAT(game.logged, testing::IsEmpty());
+}
+
+// So there are pictures between them.
+TEST(TheMainScript, GetsItsTurnBesideLongCallsOfThreads) {
+    constexpr ScriptHandler handlers[] = {{"int loadLevel()", LoadLevel}};
+    TestGame game;
+    BindHandlers(game.session, handlers);
+    EXPECT_THAT(game.Play(R"(
+        int loaded;
+        void work() { int i; for (i = 0; i < 6; i++) { loadLevel(); loaded++; } }
+        void OPEN() { createThread("work"); }
+        void LOOP() { int i; for (i = 0; i < 100000; i++) isBaseOVQ(); LOGi(loaded < 6); })"),
+                testing::ElementsAre("1"));
 }
