@@ -9,7 +9,8 @@ namespace {
 
 // Dialogs and other programs have the pointer for themselves.
 bool MayHoldPointer(const EditorProgram& program) {
-    return program.window == nullptr || (program.window->Active() && !IsModalDialogOpen());
+    return program.window == nullptr ||
+           (program.window->Active() && !IsModalDialogOpen() && program.window->ReachesPointer());
 }
 
 } // namespace

@@ -344,6 +344,10 @@ bool MainWindow::MovesHiddenPointerOnly() const {
     return !qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY");
 }
 
+bool MainWindow::ReachesPointer() const {
+    return !MovesHiddenPointerOnly() || IsX11PointerOverAnyWindow();
+}
+
 void MainWindow::SetPointer(PointerShape shape) {
     const QCursor cursor(pointerShapes[static_cast<int>(shape)]);
     QApplication::restoreOverrideCursor();

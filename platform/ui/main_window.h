@@ -122,6 +122,7 @@ public:
     // while they are restored.
     void SteeringPointerPosition(int& x, int& y) const;
     bool MovesHiddenPointerOnly() const; // XWayland does, and the next movement undoes others
+    bool ReachesPointer() const;         // XWayland doesn't while it is outside of the windows
     void SetPointer(PointerShape shape);
     void SetPointer(const RgbaPicture& picture, int hotX, int hotY);
     void ShowPointer(bool isShown); // over the viewport, in whatever shape

@@ -58,6 +58,17 @@ std::optional<X11PointerPosition> FindX11Pointer(uint32_t window) {
     return {{{reply->win_x, reply->win_y}, {reply->root_x, reply->root_y}}};
 }
 
+bool IsX11PointerOverAnyWindow() {
+    xcb_connection_t* connection = Connection();
+    if (connection == nullptr) {
+        return true;
+    }
+    const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(connection)).data->root;
+    const auto reply =
+        Owned(xcb_query_pointer_reply(connection, xcb_query_pointer(connection, root), nullptr));
+    return reply != nullptr && reply->child != XCB_NONE;
+}
+
 bool MayChoosePlatform() {
     const QByteArray platform = qgetenv("QT_QPA_PLATFORM");
     return platform.isEmpty() || platform.startsWith("wayland");

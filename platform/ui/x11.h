@@ -22,3 +22,5 @@ struct X11PointerPosition {
 };
 bool MoveX11Pointer(uint32_t window, QPoint pixel);
 std::optional<X11PointerPosition> FindX11Pointer(uint32_t window);
+// False: it is over none, or over one that XWayland doesn't know.
+bool IsX11PointerOverAnyWindow();

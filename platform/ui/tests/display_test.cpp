@@ -207,6 +207,22 @@ TEST_F(DisplayTest, OnlyTheUserSteersByThePointer) {
     EXPECT_THAT((std::array{x, y}), testing::ElementsAre(307, 200));
 }
 
+// A game that took what XWayland tells while the pointer is outside would turn when it comes back.
+TEST_F(DisplayTest, WaylandGivesThePointerInsideOfWindowsAlone) {
+    Application application("test");
+    MainWindow window({});
+    window.SetSize(600, 400);
+    window.Show();
+    Wait(300);
+    Do("xdotool mousemove 990 690");
+    EXPECT_TRUE(window.ReachesPointer());
+    setenv("WAYLAND_DISPLAY", "wayland-0", 1);
+    EXPECT_FALSE(window.ReachesPointer());
+    Do("xdotool mousemove 300 200");
+    EXPECT_TRUE(window.ReachesPointer());
+    unsetenv("WAYLAND_DISPLAY");
+}
+
 TEST_F(DisplayTest, PointerAndWindowForTheGpu) {
     setenv("QT_QPA_PLATFORM", "wayland", 1); // X11 serves also users who chose this
     Application application("test");
