@@ -136,8 +136,19 @@ std::vector<bool> MarkLightReachWorld(const SceneRecord& scene, std::span<const 
     return FindLinkedWorldObjects(scene, rooms, linkedRoomSteps);
 }
 
+// Also massive things that stand there, such as new balls.
+bool IsOutOfDoors(const SceneRecord& scene, const Object3D& object) {
+    const PositionBox box = CalculatedBoxOf(object);
+    return object.status == exteriorStatus ||
+           (object.status == solidStatus && !IsInRoom(scene, (box.min + box.max) * 0.5f));
+}
+
 void ComputeWorldLightLists(SceneRecord& scene) {
     std::vector<LightCandidates> candidates(scene.worldObjects.size());
+    std::vector<bool> isOutOfDoors;
+    for (const std::unique_ptr<Object3D>& object : scene.worldObjects) {
+        isOutOfDoors.push_back(IsOutOfDoors(scene, *object));
+    }
     for (int light = 0; light < scene.lightCount; light++) {
         const DeviceLight& lamp = scene.device->lights[light];
         const std::vector<int> rooms = FindRoomsOfLight(scene, lamp.position);
@@ -148,7 +159,7 @@ void ComputeWorldLightLists(SceneRecord& scene) {
         const std::vector<bool> linked = MarkLightReachWorld(scene, std::span(rooms).first(1));
         const std::vector<bool> reached =
             rooms.size() > 1 ? MarkLightReachWorld(scene, rooms) : linked;
-        const bool isLampOutside = scene.worldObjects[room]->status == exteriorStatus;
+        const bool isLampOutside = !IsInRoom(scene, lamp.position);
         const PathsToRoom paths(scene, room);
         for (int i = 0; i < WorldObjectCount(scene); i++) {
             const Object3D& object = *scene.worldObjects[i];
@@ -156,12 +167,12 @@ void ComputeWorldLightLists(SceneRecord& scene) {
                 continue;
             }
             LightCandidate candidate = {light, ofOthers};
-            if (object.status == exteriorStatus) {
+            if (isOutOfDoors[i]) {
                 candidate.distance = DistanceToBox(lamp.position, object.calcBox);
                 candidate.isBeyondReach = !(candidate.distance < lamp.range);
             }
             // Out of doors, lamps light all that stands in their reach, too.
-            candidate.isInOpen = isLampOutside && object.status == exteriorStatus;
+            candidate.isInOpen = isLampOutside && isOutOfDoors[i];
             if (candidate.isInOpen) {
                 const Vec3 below = {lamp.position.x, object.calcBox[2], lamp.position.z};
                 candidate.aside = DistanceToBox(below, object.calcBox);

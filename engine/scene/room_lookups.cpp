@@ -419,6 +419,17 @@ void ForgetRooms(SceneRecord& scene) {
     scene.roomsVersion++;
 }
 
+bool IsInRoom(const SceneRecord& scene, const Vec3& point) {
+    bool isInside = false;
+    ForEachWorldObjectNear(scene, {point, point}, [&](int i) {
+        const Object3D& room = *scene.worldObjects[i];
+        isInside =
+            isInside || (room.status == roomStatus && HasFaces(room) &&
+                         scene.worldSkeletons[i] == nullptr && IsInsideBox(point, room.calcBox));
+    });
+    return isInside;
+}
+
 std::vector<int> FindRoomsOfLight(const SceneRecord& scene, const Vec3& place) {
     int room = -1, ground = -1;
     const auto isEarlier = [](int object, int found) { return found < 0 || object < found; };

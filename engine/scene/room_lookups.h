@@ -40,6 +40,9 @@ private:
 // world, the boxes of objects, the shadow volumes or the plants changed.
 void ForgetRooms(SceneRecord& scene);
 
+// Else the point is out of doors, whatever stands nearest to it.
+bool IsInRoom(const SceneRecord& scene, const Vec3& point);
+
 // The room that a lamp belongs to: the one around it, or the exterior if rooms open into it, or the
 // nearest object. Behind the latter come those that don't lose the lamp to it: the ground below,
 // and what is nearest without figures.
