@@ -6,8 +6,9 @@
 
 namespace {
 
-constexpr float sizeInView = 0.0003f * 2.7648f; // for one unit of pointCloudSize
-constexpr float sizeOnMap = 0.00011f;
+constexpr float sizeInView = 0.0003f * 2.7648f;    // for one unit of pointCloudSize
+constexpr float sizeInScene = sizeInView / 1.422f; // in a view of 1080 lines
+constexpr float leastPixels = 2;                   // smaller ones would mostly not be seen
 constexpr float outdoorAmbient = 2.6f;
 constexpr float lightShare = 0.7f; // of a light, which points catch from all sides
 constexpr int noPicture = -555;    // takes a texture away
@@ -60,12 +61,16 @@ bool DrawPoints(ScenePass& pass, const SceneRecord& scene, const WorldObjectStat
     }
     RenderDevice& device = pass.device;
     const auto size = static_cast<float>(scene.pointCloudSize);
-    const float shape = static_cast<float>(CurrentTargetHeight(device)) /
-                        static_cast<float>(std::max(CurrentTargetWidth(device), 1));
+    const auto width = static_cast<float>(std::max(CurrentTargetWidth(device), 1));
+    const auto height = static_cast<float>(std::max(CurrentTargetHeight(device), 1));
     const bool isMap = pass.purpose == DrawPurpose::ShadowMap;
+    const float scaleX = device.projectionMatrix[0], scaleY = device.projectionMatrix[5];
     SetEffectConstant(effect, "PSIZE",
-                      isMap ? Vec3{size * sizeOnMap, size * sizeOnMap, 0}
-                            : Vec3{size * sizeInView * shape, size * sizeInView, 0});
+                      isMap ? Vec3{size * sizeInScene * scaleX, size * sizeInScene * scaleY, 0}
+                            : Vec3{size * sizeInView * height / width, size * sizeInView, 0});
+    // And the scene's size of what is one wide on the target.
+    SetEffectConstant(effect, "LEAST",
+                      {2 * leastPixels / width, 2 * leastPixels / height, 1 / scaleX});
     SetEffectTexture(effect, "Tex", scene.pointCloudTexture);
     SetEffectMatrix(effect, "WORLDVIEW", PlaceInView(device, state.matrix));
     PassLight light;
