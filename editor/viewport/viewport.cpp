@@ -20,6 +20,7 @@
 #include "engine/game/glow_pass.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/scene_render.h"
+#include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/scene_record.h"
 #include "engine/session/game_run.h"
 
@@ -156,9 +157,10 @@ void DrawTexts(EditorProgram& program) {
 void DrawViewport(EditorProgram& program, bool fullPass) {
     Session& session = CurrentSession(program);
     SceneRecord& scene = CurrentScene(program);
-    const SceneRender render = {.fullPass = fullPass, .keyedObjects = !IsGameShown(program)};
+    const SceneRender render = {.fullPass = fullPass};
     const bool isMainView = fullPass && program.device.currentTargetId != glowSourceTarget;
     const ScopedValue glows(ViewOf(program).selectionGlowAllowed, isMainView);
+    const ScopedValue plainView(session.drawing->isPlainView, !scene.superRender);
     if (isMainView) {
         AdvanceView(program);
     }

@@ -31,8 +31,7 @@ struct RenderSettings {
 };
 
 struct SceneRender {
-    bool fullPass = true;      // false: the source of the glow, darker and without scripts' hooks
-    bool keyedObjects = false; // world objects with keys, which games leave to their scripts
+    bool fullPass = true; // false: the source of the glow, darker and without scripts' hooks
     bool wireframe = false;
 };
 

@@ -1,9 +1,17 @@
 #include "editor/commands/tests/command_fixture.h"
+#include "editor/history/typed_lines.h"
 #include "editor/projects/game_commands.h"
+#include "editor/projects/scene_baking.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/shell/editor_frame.h"
 #include "editor/shell/window_input.h"
 #include "editor/state/active_modes.h"
+#include "engine/animation/skeleton.h"
+#include "engine/game/run_shares.h"
+#include "engine/game/scene_render.h"
+#include "engine/scene/drawing/screen_points.h"
+#include "engine/scene/scene_buffers.h"
+#include "engine/scene/scene_textures.h"
 #include "engine/script/context.h"
 #include "engine/session/game_run.h"
 
@@ -39,6 +47,22 @@ protected:
         ImageBuffer picture;
         EXPECT_TRUE(ReadBackBuffer(program.device, picture));
         return picture.pixels;
+    }
+
+    // Returns the new object.
+    Object3D& Build(const std::vector<std::string>& lines) {
+        for (const std::string& line : lines) {
+            ExecuteCommandLine(program, line);
+            FinishCommands();
+        }
+        return ObjectOf(Scene(), *CurrentObject(Scene()));
+    }
+    void CalculateLight() {
+        StartBakingLight(program, -1, [&](bool) { PlaceBakedLight(program); });
+        while (IsBakingLight(program)) {
+            HandleWaitingEvents();
+        }
+        EXPECT_TRUE(ShowBakedLight(program));
     }
 };
 
@@ -183,4 +207,102 @@ TEST_F(PlayedGames, RunTheScriptAsItIs) {
     EXPECT_TRUE(IsPlaying());
     EXPECT_EQ(CurrentSession(program).game->scripts.programs[0], nullptr);
     EXPECT_EQ(TakeMessages(), "");
+}
+
+// One of each kind stands under a lamp. Its light is the only one, but for that of the sun's row.
+TEST_F(PlayedGames, LightAllKindsOfThings) {
+    const std::vector<std::string> box = {"ADD CUBE 1 1 1", "INVNORMALS", "SET EXTERIOR"};
+    StartEmpty();
+    Frame();
+    std::vector<uint8_t> black;
+    for (int i = 0; i < 16 * 16; i++) {
+        black.insert(black.end(), {0, 0, 0, 255});
+    }
+    ASSERT_TRUE(SetTextureSlotPixels(Scene(), 1, black, 16, 16));
+    Build({"ADD GRID 20 20 4", "SET EXTERIOR", "TEXTURE 1"});
+    std::vector<std::pair<std::string, float>> things; // and their x
+    const auto put = [&](const std::string& name, const std::vector<std::string>& lines) {
+        const float x = 1.5f * static_cast<float>(things.size()) - 3.75f;
+        things.emplace_back(name, x);
+        Build(lines);
+        return &Build({"MOVETO " + std::to_string(x) + " -0.5 0"});
+    };
+    put("box", box);
+    put("ball", {"ADD SPHERE 0.5 12"});
+    Object3D* figure = put("figure", box);
+    for (ObjectVertex& vertex : figure->vertices) {
+        vertex.weights = {1, 0, 0, 0};
+    }
+    auto bones = std::make_unique<Skeleton>();
+    InitBone(*bones, -1, 0);
+    bones->root = 0;
+    bones->skinned = 1;
+    Scene().worldSkeletons.back() = std::move(bones);
+    Object3D* morph = put("object with keys", box);
+    morph->keys.resize(2);
+    for (VertexKey& key : morph->keys) {
+        for (const ObjectVertex& vertex : morph->vertices) {
+            key.vertices.push_back({Position(vertex), vertex.normal});
+        }
+    }
+    Object3D* cloud = put("cloud of points", box);
+    cloud->vertices.clear();
+    cloud->faces.clear();
+    for (int i = 0; i < 1600; i++) {
+        ObjectVertex& point = cloud->vertices.emplace_back();
+        SetPosition(point, {0.025f * static_cast<float>(i % 40 - 20), -0.5f,
+                            0.025f * static_cast<float>(i / 40 - 20)});
+        SetVertexColour(point, {1, 1, 1, 1});
+    }
+    put("added box", box);
+    Build({"CONVERT TO ADDED"});
+    RebuildObjectBuffersAll(Scene());
+    SessionShare<ViewSwitches>(CurrentSession(program)).shadowsEnabled = 1;
+
+    const auto playWith = [&](const std::string& draw) {
+        Play("setPostRenderFunction(\"Lamp\");",
+             "setCamera(0, -9, -6); setTarget(0, -1, 0); } void Lamp() { vector p; vector c; "
+             "vector d; p.y = -4; p.z = -1; c.x = 1; c.y = 1; c.z = 1; d.y = 1; d.z = 0.01; " +
+                 draw);
+        ASSERT_TRUE(IsPlaying()) << TakeMessages();
+        Frame();
+    };
+    struct Light {
+        const char* name;
+        const char* line; // typed before the light is calculated
+        const char* draw; // by the script
+    };
+    for (const Light& light :
+         {Light{"sun", "DAYLIGHT 1 1 1", ""},
+          Light{"script", "DAYLIGHT 0 0 0", "drawLightWithRange(p, c, 0.2, 30, 1);"},
+          Light{"spot", "", "drawSpotLightWithRange(p, c, 0.2, 30, d, 1);"},
+          Light{"picture", "", "drawSpotMapWithRange(p, c, 0.2, 30, d, 1023, 1);"},
+          Light{"lamp", "ADDLIGHT 0 POSITION -2 -4 -1 COLOR 1 1 1 AR 0.2 30", ""}}) {
+        SCOPED_TRACE(light.name);
+        Build({light.line});
+        CalculateLight();
+        playWith(light.draw);
+        const std::vector<uint8_t> picture = Picture();
+        for (const auto& [name, x] : things) {
+            const ScreenPoint top = FindScreenPoint(program.device, {x, -1, 0}, {});
+            int darkest = 255;
+            for (int i = 0; i < 25; i++) {
+                const int column = static_cast<int>(top.x) + i % 5 - 2;
+                const int row = static_cast<int>(top.y) + i / 5 - 2;
+                darkest = std::min<int>(darkest, picture[4 * (640 * row + column)]);
+            }
+            const bool isLit = light.name != std::string("sun") || name != "ball"; // a room's thing
+            EXPECT_EQ(darkest > 60, isLit) << name << " " << darkest;
+        }
+        PressPlay();
+
+        // The view in which one works has its own light.
+        RunCommand(CommandId::Rendering);
+        playWith("");
+        const std::vector<uint8_t> plain = Picture();
+        PressPlay();
+        playWith(light.draw);
+        EXPECT_EQ(Picture(), plain);
+        PressPlay();
+    }
 }

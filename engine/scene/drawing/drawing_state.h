@@ -53,6 +53,10 @@ struct DrawingState {
     int shadowMapTexture = -9;
     Vec3 shadowMapLight;
 
+    // The editor's view while one works: objects have no light and no places for draws, so lamps
+    // that scripts draw leave it alone.
+    bool isPlainView = false;
+
     // For scripts and the information line.
     DrawingStage drawingStage = DrawingStage::DayLight;
     int lightPassCount = 0; // lamps of objects in this frame, and those with shadows

@@ -45,7 +45,7 @@ int32_t DrawLamp(ScriptCall& call) {
         light.texture = DeviceTexture(call, argument++);
         light.scale = range;
     }
-    if (light.attenuation > 0 && light.range > 0) {
+    if (light.attenuation > 0 && light.range > 0 && !pass.state.isPlainView) {
         DrawLightPass(pass, light, {.castShadows = call.Int(argument) != 0});
     }
     return 0;

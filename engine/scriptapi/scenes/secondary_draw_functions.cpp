@@ -51,6 +51,10 @@ void Draw(ScriptCall& call, SecondaryScene& secondary) {
 template <LightKind kind, bool hasRange>
 void DrawLight(ScriptCall& call, SecondaryScene& secondary) {
     constexpr float usualRange = 12;
+    const SceneRecord& main = *call.session->scenes->mainScene;
+    if (call.session->drawing->isPlainView && IsRegistered(main, &secondary, 0)) {
+        return; // which doesn't show the scene
+    }
     DrawWithOwnData(call, secondary, [&](SceneRecord& scene) {
         int next = kind == LightKind::Point ? 3 : 4;
         const float attenuation = call.Float(next++);
