@@ -35,6 +35,11 @@ void WriteValue(MemoryWriteStream& stream, float value) {
 void WriteValue(MemoryWriteStream& stream, const std::string& value) {
     WriteString(stream, value);
 }
+void WriteValue(MemoryWriteStream& stream, const Vec4& value) {
+    for (const float part : {value.x, value.y, value.z, value.w}) {
+        WriteFloat(stream, part);
+    }
+}
 void WriteValue(MemoryWriteStream& stream, const std::optional<AddedTransformSlot>& slot) {
     WriteU8(stream, slot.has_value());
     for (const Vec3& value :
@@ -58,6 +63,11 @@ void ReadValue(MemoryReadStream& stream, float& value) {
 }
 void ReadValue(MemoryReadStream& stream, std::string& value) {
     value = ReadString(stream);
+}
+void ReadValue(MemoryReadStream& stream, Vec4& value) {
+    for (float* part : {&value.x, &value.y, &value.z, &value.w}) {
+        *part = ReadFinite(stream);
+    }
 }
 void ReadValue(MemoryReadStream& stream, std::optional<AddedTransformSlot>& slot) {
     const bool isSet = ReadU8(stream) != 0;
@@ -240,6 +250,7 @@ void ReadBoneList(MemoryReadStream& stream, Object3D&, ObjectBelongings& belongi
 constexpr int allForms = -1;
 constexpr int ofWorld = plainWorldObject | plainPoints;
 constexpr int ofMeshAlone = plainCopy | plainMesh;
+constexpr int ofMirror = ofMeshAlone | plainAddedObject; // it can become a world object again
 
 // What no row names is lost: numbers of other objects and lamps, the selection, and what is
 // calculated or belongs to a running game.
@@ -247,15 +258,17 @@ constexpr ObjectField objectFields[] = {
     // The mesh.
     Value<&Object3D::objectText>(1, ofWorld),
     Value<&Object3D::status2>(2, ofWorld),
-    Value<&Object3D::planeReflectionCount>(3, ofMeshAlone),
-    Value<&Object3D::planeReflectionStep>(4, ofMeshAlone),
+    Value<&Object3D::planeReflectionCount>(3, ofMirror),
+    Value<&Object3D::planeReflectionStep>(4, ofMirror),
     Value<&Object3D::booleanValue>(5, ofMeshAlone),
     {6, ~(plainBank | plainMesh), WriteKeyNames, ReadKeyNames},
     {7, ~plainPoints, WriteNormals, ReadNormals},
     {8, ~(plainPoints | plainMesh), WriteWeights, ReadWeights},
     {9, plainCopy | ofWorld, WriteLod, ReadLod},
     {10, plainAddedObject, WriteLodFields, ReadLodFields},
-    Value<&Object3D::planesRole, planesUnknown, planesBesideWater>(11, ofWorld | ofMeshAlone),
+    Value<&Object3D::planesRole, planesUnknown, planesBesideWater>(11, ofWorld | ofMirror),
+    Value<&Object3D::planes>(12, plainAddedObject),
+    Value<&Object3D::planeCount, 0, maximumObjectPlanes>(13, plainAddedObject),
 
     // A world object.
     Value<&KeptWorldState::smoothing>(20, ofMeshAlone),

@@ -122,11 +122,9 @@ bool IsSamePlane(const Vec4& a, const Vec4& b) {
 }
 
 // Of a mirror or water, before it gets there. What stands in water has the same plane without a
-// surface of its own, and gets the moved one, unless other water stays behind.
+// surface of its own, and gets the moved one, unless other water stays behind. Added objects mirror
+// nothing until they are world objects again.
 void MoveMirrorPlanes(SceneRecord& scene, ObjectRef object, const Mat4& motion) {
-    if (object.added) {
-        return;
-    }
     Object3D& mirror = ObjectOf(scene, object);
     for (int i = 0; i < mirror.planeCount; i++) {
         const Vec4 old = mirror.planes[i];
@@ -134,6 +132,9 @@ void MoveMirrorPlanes(SceneRecord& scene, ObjectRef object, const Mat4& motion) 
             continue;
         }
         mirror.planes[i] = MovedPlane(old, motion);
+        if (object.added) {
+            continue;
+        }
         std::vector<Vec4*> inWater;
         bool otherStays = false;
         for (const std::unique_ptr<Object3D>& other : scene.worldObjects) {

@@ -263,11 +263,7 @@ void LoseInProject(Whole& object, bool added) {
             LoseInDetailLevel(*mesh.lod);
         }
     } else {
-        const Object3D fresh;
-        mesh.status3 = mesh.planeCount = mesh.planesRole = mesh.booleanValue = 0;
-        mesh.planes = {};
-        mesh.planeReflectionCount = {};
-        mesh.planeReflectionStep = {};
+        mesh.status3 = mesh.booleanValue = 0;
         if (mesh.lod != nullptr) {
             static_cast<KeptObject&>(*mesh.lod) = Object3D();
         }

@@ -19,6 +19,7 @@
 #include "engine/edit/objects/script_lines.h"
 #include "engine/math/axes.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mirror_planes.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_bounds.h"
 #include "engine/mesh/object_merge.h"
@@ -88,6 +89,22 @@ TEST_F(Organizing, AConvertedSolidKeepsItsOutsideAndItsKeys) {
     EXPECT_EQ(Mesh(converted).keys.size(), 2u);
     ASSERT_TRUE(IsDone(ConvertToWorld(edit)));
     EXPECT_LT(Outwardness(Mesh(*CurrentObject(scene))), 0);
+}
+
+// Its plane lies in the world.
+TEST_F(Organizing, ConvertedWaterMovesWithItsPlane) {
+    Object3D& water = Mesh(Sample::ground);
+    water.planes[0] = {0, 1, 0, -water.y};
+    water.planeCount = 1;
+    for (ObjectFace& face : water.faces) {
+        face.ref = 1;
+    }
+    MakeCurrent(scene, Sample::ground);
+    ASSERT_TRUE(IsDone(ConvertToAdded(edit, false)));
+    MoveObjects(edit, {*CurrentObject(scene)}, ShiftMatrix({0, 5, 0}));
+    ASSERT_TRUE(IsDone(ConvertToWorld(edit)));
+    const Object3D& back = Mesh(*CurrentObject(scene));
+    EXPECT_TRUE(MirrorsInPlane(back, back.planes[0]));
 }
 
 // What is stored or converted of an instance is what it shows.
