@@ -30,6 +30,8 @@ VertexBuffer* DeformableViewBufferOf(EditorProgram& program, ObjectRef object);
 bool IsNavigationMesh(const Object3D& mesh);
 // In the object's own space, whose size doesn't matter.
 Vec3 TowardsLight(const SceneRecord& scene, const Object3D& mesh);
+// The brightness of a surface, 0 to 1, that is brightest where its normal points towards the light.
+float ShadeOfNormal(const Vec3& normal, const Vec3& towards);
 // The object's vertices and faces as they are seen, in its own space: posed, if it has a skeleton.
 const Object3D& ShownShape(EditorProgram& program, ObjectRef object);
 // Another one whenever that has changed.

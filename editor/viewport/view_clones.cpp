@@ -20,6 +20,14 @@ struct ShadedPoint {
     float light = 0;
 };
 
+// As the object itself. The normal and the matrix may be of any length.
+float ShadeOf(const SceneRecord& scene, ObjectRef source, const Vec3& normal, const Mat4& matrix) {
+    Vec3 inWorld = Transformed(normal, matrix) - TranslationOf(matrix);
+    Vec3Normalize(inWorld);
+    return ShadeOfNormal(inWorld,
+                         scene.lightDirection * (IsStoredInsideOut(scene, source) ? 1.0f : -1.0f));
+}
+
 // The object stays as it is: only a buffer gets the points.
 template <typename PointOfVertex>
 void DrawDeformed(EditorProgram& program, ObjectRef source, PointOfVertex pointOf) {
@@ -39,17 +47,19 @@ void DrawDeformed(EditorProgram& program, ObjectRef source, PointOfVertex pointO
     DrawViewBuffer(program, buffer);
 }
 
-void DrawKeyedClone(EditorProgram& program, const Clone& clone, ObjectRef source) {
-    constexpr Vec3 light = {1, 0.3f, 0.5f};
-    const Object3D& mesh = ObjectOf(CurrentScene(program), source);
+void DrawKeyedClone(EditorProgram& program, const Clone& clone, ObjectRef source,
+                    const Mat4& world) {
+    const SceneRecord& scene = CurrentScene(program);
+    const Object3D& mesh = ObjectOf(scene, source);
     if (mesh.keys.empty()) {
         return;
     }
     const auto& a = mesh.keys[std::clamp(clone.keyA, 0, KeyCount(mesh) - 1)].vertices;
     const auto& b = mesh.keys[std::clamp(clone.keyB, 0, KeyCount(mesh) - 1)].vertices;
     DrawDeformed(program, source, [&](int i) {
-        return ShadedPoint{MixKeys(a[i].position, b[i].position, clone.t),
-                           std::clamp(Vec3Dot(mesh.vertices[i].calcNormal, light), 0.3f, 0.8f)};
+        return ShadedPoint{
+            MixKeys(a[i].position, b[i].position, clone.t),
+            ShadeOf(scene, source, MixKeys(a[i].normal, b[i].normal, clone.t), world)};
     });
 }
 
@@ -81,10 +91,8 @@ void DrawSkinnedClone(EditorProgram& program, const Clone& clone, const Mat4& wo
     DrawDeformed(program, {false, clone.source}, [&](int i) {
         const ObjectVertex& vertex = mesh.vertices[i];
         const Mat4 matrix = palette.empty() ? world : BlendedBoneMatrix(vertex, palette);
-        const Vec3 position = Transformed(Position(vertex), matrix);
-        Vec3 normal = Transformed(vertex.normal, matrix) - TranslationOf(matrix);
-        Vec3Normalize(normal);
-        return ShadedPoint{position, std::clamp(Vec3Dot(normal, scene.lightDirection), 0.2f, 1.0f)};
+        return ShadedPoint{Transformed(Position(vertex), matrix),
+                           ShadeOf(scene, {false, clone.source}, vertex.normal, matrix)};
     });
 }
 
@@ -103,7 +111,7 @@ void DrawViewClones(EditorProgram& program) {
         if (clone.kind == CloneKind::SkinnedWorldObject) {
             DrawSkinnedClone(program, clone, world);
         } else if (clone.kind != CloneKind::AddedObject) {
-            DrawKeyedClone(program, clone, source);
+            DrawKeyedClone(program, clone, source, world);
         } else if (CurrentEditor(program).viewOptions.wireframeMode) {
             DrawObjectWireframe(program, source, wireStyle);
         } else {

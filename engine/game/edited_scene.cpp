@@ -210,6 +210,7 @@ void PrepareSceneForGame(Session& session) {
     SessionShare<EditedScene>(session).snapshot = TakeSnapshot(scene, {});
     ResetObjectSwapCounter();
     SetStartSettings(scene, *session.drawing);
+    scene.sceneLoaded = true; // scripts can make all that a new project shows
     ResetShading(scene);
     ResetScriptValues(scene);
     PrepareObjectsForRun(scene);
