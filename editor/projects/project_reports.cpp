@@ -162,19 +162,24 @@ std::vector<const SecondaryScene*> SecondaryScenesOf(const Session& session) {
     return loaded;
 }
 
-// Without what the game writes itself, which earlier versions have packed.
+// Without what the game writes itself, which earlier versions have packed, and without old copies
+// of what lies beside the project.
 bool CopyProject(const std::string& source, const std::string& target,
                  const ReferencedFiles& referenced) {
+    const auto unpackFiles = [&](SceneRecord& scene) {
+        const bool hasWritten = !UnpackWrittenFiles(scene, referenced).empty();
+        return UnpackOutgrownFiles(scene, referenced) || hasWritten;
+    };
     std::string error;
     std::optional<Project> project = ReadProjectFile(source, {.withTextures = false}, error);
-    if (!project || UnpackWrittenFiles(*project->scene, referenced).empty()) {
+    if (!project || !unpackFiles(*project->scene)) {
         return CopyFileTo(source, target);
     }
     project = ReadProjectFile(source, {}, error);
     if (!project) {
         return false;
     }
-    UnpackWrittenFiles(*project->scene, referenced);
+    unpackFiles(*project->scene);
     return SaveProjectFile(*project, target, {}, error);
 }
 
@@ -297,6 +302,7 @@ ReleaseFiles ListReleaseFiles(const Session& session, bool copyFiles) {
         lists += title + "\n" + LinesOf(found);
         for (const ReferencedFile& file : found.files) {
             (file.isWritten ? written : names).insert(file.name);
+            referenced.files.push_back(file);
         }
         for (const std::string& name : found.written) { // it may be packed alone
             referenced.files.push_back({.name = name, .path = {}, .isWritten = true});

@@ -1,6 +1,5 @@
 #include "editor/shell/vr_launch.h"
 
-#include <algorithm>
 #include <atomic>
 #include <filesystem>
 #include <memory>
@@ -13,7 +12,6 @@
 #include "editor/state/active_modes.h"
 #include "editor/state/editor_program.h"
 #include "engine/game/game_files.h"
-#include "engine/scene/packed_files.h"
 #include "engine/scene/projects/project_writer.h"
 #include "engine/scene/projects/referenced_files.h"
 #include "engine/session/game_run.h"
@@ -146,16 +144,9 @@ bool WriteVrProject(EditorProgram& program, const ReferencedFiles& beside,
     Session& session = CurrentSession(program);
     SceneRecord& scene = CurrentScene(program);
     const ScopedValue packedFiles(scene.packedFiles, scene.packedFiles); // playing changes nothing
-    const std::vector<std::string> unpackable = RenewPackedFiles(session).unpackable;
+    UnpackOutgrownFiles(scene, beside);
+    RenewPackedFiles(session);
     SettleFilesThatSeemNewer(session, true);
-    // Players would read the old ones. What has grown too large to be packed lies beside them.
-    for (const ReferencedFile& file : beside.files) {
-        const std::string name = StoredPathOf({file.name, {}});
-        if (std::ranges::count(unpackable, name) > 0) {
-            std::erase_if(scene.packedFiles,
-                          [&](const PackedFile& old) { return StoredPathOf(old) == name; });
-        }
-    }
     const ScopedValue thumbnail(scene.thumbnailPng, {});
     // Large, but quickly written and opened.
     return SaveProjectFile(scene, JoinPath(folder, temporaryProject),

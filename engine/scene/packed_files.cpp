@@ -63,11 +63,13 @@ std::string StoredPathOf(const PackedFile& file) {
     return leadsOut ? FileNameOfPath(path) : path;
 }
 
-std::optional<SharedBytes> ReadFileToPack(std::string_view path) {
+bool IsTooLargeToPack(std::string_view path) {
     constexpr int64_t roomForName = 1 << 16;
-    const std::optional<int64_t> size = FileSize(path);
-    return size && *size <= std::numeric_limits<int32_t>::max() - roomForName ? ReadLargeFile(path)
-                                                                              : std::nullopt;
+    return FileSize(path).value_or(0) > std::numeric_limits<int32_t>::max() - roomForName;
+}
+
+std::optional<SharedBytes> ReadFileToPack(std::string_view path) {
+    return IsTooLargeToPack(path) ? std::nullopt : ReadLargeFile(path);
 }
 
 void NoteFileBeside(PackedFile& file, std::string_view folder) {

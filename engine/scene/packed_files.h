@@ -21,8 +21,9 @@ std::string NameInFolder(const std::string& folder, const std::string& path);
 // How a project names a packed file: without the folders of this machine.
 std::string StoredPathOf(const PackedFile& file);
 
-// No value: the file can't be read, or is larger than a project can store (2 GB). A project that
-// had it could never be saved.
+// Projects store files of up to 2 GB. One that had a larger one could never be saved.
+bool IsTooLargeToPack(std::string_view path);
+// No value: it is too large, or can't be read.
 std::optional<SharedBytes> ReadFileToPack(std::string_view path);
 
 // Remembers what lies under the file's name in the project's folder, so that only another content

@@ -216,6 +216,16 @@ std::vector<std::string> UnpackWrittenFiles(SceneProject& scene,
     return names;
 }
 
+bool UnpackOutgrownFiles(SceneProject& scene, const ReferencedFiles& referenced) {
+    return std::erase_if(scene.packedFiles, [&](const PackedFile& packed) {
+               return std::ranges::any_of(referenced.files, [&](const ReferencedFile& file) {
+                   return StoredPathOf({file.name, {}}) == StoredPathOf(packed) &&
+                          IsTooLargeToPack(file.path) &&
+                          ChecksumOfFile(file.path) != packed.checksumBeside;
+               });
+           }) > 0;
+}
+
 std::vector<std::string> PackQuotedFiles(SceneProject& scene, const ReferencedFiles& referenced,
                                          bool renewsPacked) {
     std::vector<std::string> unpackable;

@@ -39,6 +39,9 @@ std::vector<std::string> PathsOf(const ReferencedFiles& referenced);
 // Earlier versions packed best scores, too, and all files without their folders: takes out those
 // that the game writes, and returns their names.
 std::vector<std::string> UnpackWrittenFiles(SceneProject& scene, const ReferencedFiles& referenced);
+// Takes out those that have grown too large to be packed anew: players would read the old ones in
+// the place of the files beside the project. False: there are none.
+bool UnpackOutgrownFiles(SceneProject& scene, const ReferencedFiles& referenced);
 // Packs them, save for those that the game writes. What is packed already stays as it is, unless it
 // is to be renewed. Returns the names of those for which ReadFileToPack gives nothing.
 std::vector<std::string> PackQuotedFiles(SceneProject& scene, const ReferencedFiles& referenced,
