@@ -13,6 +13,11 @@ bool MayHoldPointer(const EditorProgram& program) {
            (program.window->Active() && !IsModalDialogOpen() && program.window->ReachesPointer());
 }
 
+std::array<int, 2> MiddleOfView(const EditorProgram& program) {
+    return {program.host->viewportWidth / 2,
+            program.host->viewportHeight / 2 + program.layout.viewTop};
+}
+
 } // namespace
 
 void SetPointerCallbacks(EditorProgram& program) {
@@ -20,8 +25,9 @@ void SetPointerCallbacks(EditorProgram& program) {
         // The next frame may come before the window has heard of the move.
         program.input.mouseX = x;
         program.input.mouseY = y + program.layout.viewTop;
-        PointerUse& use = RunShare<GamePointer>(CurrentSession(program)).use;
-        use = use == PointerUse::Away ? use : PointerUse::Steered;
+        GamePointer& pointer = RunShare<GamePointer>(CurrentSession(program));
+        pointer.use = pointer.use == PointerUse::Away ? pointer.use : PointerUse::Steered;
+        pointer.viewMiddle = MiddleOfView(program);
         if (program.window != nullptr && MayHoldPointer(program)) {
             if (program.window->MovesHiddenPointerOnly()) {
                 ShowEditorCursor(program, false); // until a frame in which the game leaves it alone
@@ -66,9 +72,15 @@ void ShareGamePointer(EditorProgram& program) {
     if (isLost || (last == PointerUse::Away && !isAway)) {
         input.mouseX = program.host->viewportWidth / 2;
         input.mouseY = program.host->viewportHeight / 2;
-    } else if (isSteered && input.mouseCentred && program.window != nullptr) {
-        // What the window was told last may be older than the game's move.
-        program.window->SteeringPointerPosition(input.mouseX, input.mouseY);
-        input.mouseY -= program.layout.viewTop;
+    } else if (isSteered && input.mouseCentred) {
+        if (program.window != nullptr) {
+            // What the window was told last may be older than the game's move.
+            program.window->SteeringPointerPosition(input.mouseX, input.mouseY);
+            input.mouseY -= program.layout.viewTop;
+        }
+        // A view that gets another size has another middle.
+        const auto [middleX, middleY] = MiddleOfView(program);
+        input.mouseX += middleX - pointer.viewMiddle[0];
+        input.mouseY += middleY - pointer.viewMiddle[1];
     }
 }

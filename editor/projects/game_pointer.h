@@ -3,6 +3,8 @@
 // Who has the pointer while a game is played: the game, which may steer by it and hide it, or the
 // user, for what lies over the game, dialogs, other programs and other tabs.
 
+#include <array>
+
 #include "editor/state/editor_program.h"
 
 enum class PointerUse {
@@ -14,8 +16,9 @@ enum class PointerUse {
 // A run share.
 struct GamePointer {
     PointerUse use = PointerUse::Watched;
-    bool isHidden = false;   // where the game has it
-    bool isCaptured = false; // by the panel of tuned values, which is shown
+    bool isHidden = false;              // where the game has it
+    bool isCaptured = false;            // by the panel of tuned values, which is shown
+    std::array<int, 2> viewMiddle = {}; // in the window, when the game has put it somewhere
 };
 
 void SetPointerCallbacks(EditorProgram& program);

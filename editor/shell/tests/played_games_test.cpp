@@ -150,6 +150,18 @@ TEST_F(PlayedGames, LeaveThePointerToWhatLiesOverThem) {
     }
 }
 
+TEST_F(PlayedGames, DontTurnWhenTheirViewGetsAnotherSize) {
+    const int32_t& turned = NamedInt(CurrentSession(program).script->names, "MESSAGE_ID");
+    Play("",
+         "MESSAGE_ID = xMouse() - getScreenX() / 2 + yMouse() - getScreenY() / 2;"
+         "mouseCenter();");
+    for (const int width : {640, 640, 900, 700}) {
+        Frame(width, width / 2);
+        EXPECT_EQ(turned, 0) << width;
+    }
+    PressPlay();
+}
+
 TEST_F(PlayedGames, GetTheFirstFunctionKey) {
     const int32_t& seen = NamedInt(CurrentSession(program).script->names, "MESSAGE_ID");
     Play("MESSAGE_ID = 0;", "MESSAGE_ID += pad(18);");
