@@ -41,6 +41,7 @@ int32_t Open(ScriptCall& call) {
     if (number == maximumScriptFiles) {
         return -1;
     }
+    file.isBelowOlder = place != table.end();
     table.resize(std::max(table.size(), ByteCount(number + 1)));
     table[number] = std::make_unique<FileOrMemoryStream>(std::move(file));
     return number;
@@ -53,10 +54,13 @@ int32_t Close(ScriptCall& call) {
     }
     const bool isSaved = FinishFile(*file);
     auto& table = RunShare<ScriptFiles>(call).scriptFileTable;
-    if (HasScriptThreads(call.context.state)) {
+    if (file->isBelowOlder || HasScriptThreads(call.context.state)) {
         table[call.Int(0)] = nullptr;
     } else {
         table.erase(table.begin() + call.Int(0));
+    }
+    while (!table.empty() && table.back() == nullptr) {
+        table.pop_back();
     }
     return isSaved ? 0 : -1;
 }

@@ -13,11 +13,12 @@ struct FileOrMemoryStream {
     MemoryReadStream reading;            // all of the file, from the disk or from the project
     std::unique_ptr<FileWriter> writing; // replaces the old file only when it is closed
     std::string path;                    // of the file that is written
+    bool isBelowOlder = false;           // it took a free place; see ScriptFiles
 };
 
 // A run share. Files that a game leaves open are closed when it stops. Closing one lowers the
 // numbers of later ones; but while threads run, which may hold these, its place stays free for the
-// next.
+// next. When that is closed, those above it are older, and keep their numbers, too.
 struct ScriptFiles {
     ScriptFiles() = default;
     ScriptFiles(const ScriptFiles&) = delete;

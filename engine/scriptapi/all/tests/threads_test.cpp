@@ -74,7 +74,7 @@ TEST(FilesOfThreads, KeepTheirNumbers) {
             scores = fileOpen("scores.txt", WRITE);
             turn = 1;
             threadJoin(thread);
-            LOGall(scores, notes, fileClose(scores), fileClose(notes - 1));
+            LOGall(scores, notes, fileClose(scores), fileClose(notes));
             LOGall(fileExists("scores.txt"), fileExists("notes.txt"));
         })"),
                 testing::ElementsAre("0 1 0 0", "0 6"));
