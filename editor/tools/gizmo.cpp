@@ -80,14 +80,12 @@ HandlePoints PointsOfHandle(EditorProgram& program, StepKind kind, int handle) {
     const SceneRecord& scene = CurrentScene(program);
     const std::optional<ObjectRef> object = CurrentObject(scene);
     const bool isTurned = kind != StepKind::Move && object && !scene.multiSelectMode;
-    const Vec3 centre = CurrentEditor(program).camera.cameraTarget;
     const Mat4 turn = isTurned ? TurnMatrix(PlaceOf(ObjectOf(scene, *object)).rotation) : Mat4();
-    HandlePoints points =
-        kind == StepKind::Rotate
-            ? RotationHandlePoints({}, -UnitAxis(handle), scene.orbitAngles.distance)
-            : MoveHandlePoints({}, UnitAxis(handle), scene.orbitAngles.distance);
+    HandlePoints points = kind == StepKind::Rotate
+                              ? RotationHandlePoints(-UnitAxis(handle), scene.orbitAngles.distance)
+                              : MoveHandlePoints(UnitAxis(handle), scene.orbitAngles.distance);
     for (Vec3& point : points) {
-        point = Transformed(point, turn) + centre;
+        point = Transformed(point, turn);
     }
     return points;
 }
@@ -95,7 +93,9 @@ HandlePoints PointsOfHandle(EditorProgram& program, StepKind kind, int handle) {
 // The reach grows along the handle as its stroke does. Arrows are dragged towards their tips.
 std::optional<Grip> PickGizmoHandle(EditorProgram& program, StepKind kind, int handle) {
     constexpr float gizmoHitTolerance = 8.533f; // points
-    const Projector project(program.device);
+    Mat4 world;
+    Mat4TranslateVec(world, CurrentEditor(program).camera.cameraTarget);
+    const Projector project(program.device, world);
     const HandlePoints points = PointsOfHandle(program, kind, handle);
     const Vec2 pointer = PointerOf(program.input);
     const float reachOfPiece = gizmoHitTolerance * program.layout.pixelsPerPoint / 31;
@@ -147,7 +147,8 @@ void DrawGizmo(EditorProgram& program, StepKind kind, std::optional<Grip> grip, 
             look.weight = isDragged ? 0.5f : 1;
             look.dimming = isDragged ? 2 : 1.4f;
         }
-        DrawHandle(program, PointsOfHandle(program, kind, handle), look);
+        DrawHandle(program, CurrentEditor(program).camera.cameraTarget,
+                   PointsOfHandle(program, kind, handle), look);
     }
 }
 

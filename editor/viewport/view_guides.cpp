@@ -130,20 +130,36 @@ Lines CornerLines(const Vec3& low, const Vec3& high, const Vec3& reach, const Li
 }
 
 // The box is made a little larger around the position.
-Lines CornerTicks(const Vec3& position, const Vec3& lowOffset, const Vec3& highOffset) {
-    const Vec3 size = (highOffset - lowOffset) * boxScale;
+Lines CornerTicks(const PositionBox& box) {
+    const Vec3 size = (box.max - box.min) * boxScale;
     // Those of small boxes would reach beyond the next corner.
     const Vec3 reach = size * std::min(1 / Vec3Length(size), 0.5f);
-    return CornerLines(position + lowOffset * boxScale, position + highOffset * boxScale, reach,
+    return CornerLines(box.min * boxScale, box.max * boxScale, reach,
                        {.colour = {1, 1, 0}, .width = 1.25f});
 }
 
-// Games don't calculate the boxes of what they move.
-PositionBox StandingBox(const Object3D& object) {
-    const Vec3 half = (object.boxMax - object.boxMin) * 0.5f;
-    const BoundingTreeNode box = {.centre = object.boxMin + half,
-                                  .maxExtent = {half.x, half.y, half.z}};
-    return FindPositionBox(BoxCorners(box, 0, StandingPlacement(object)));
+// From where the object stands.
+PositionBox BoxAroundPosition(EditorProgram& program, const Object3D& object) {
+    // Games don't calculate the boxes of what they move, and at map coordinates these are coarse.
+    if (IsGameShown(program) || EffectCentre(program.device) != Vec3()) {
+        const Vec3 half = (object.boxMax - object.boxMin) * 0.5f;
+        const BoundingTreeNode box = {.centre = object.boxMin + half,
+                                      .maxExtent = {half.x, half.y, half.z}};
+        Mat4 turn;
+        return FindPositionBox(
+            BoxCorners(box, 0, Mat4RotationPart(StandingPlacement(object), turn)));
+    }
+    const Vec3 place = ViewOf(program).dragStart.value_or(StandingPosition(object));
+    const auto [low, high] = CalculatedBoxOf(object);
+    return {low - place, high - place};
+}
+
+void DrawLinesAround(EditorProgram& program, const Vec3& position, const Lines& lines) {
+    Mat4 world;
+    Mat4TranslateVec(world, position);
+    SetWorldMatrix(program.device, world);
+    DrawSceneLines(program, lines);
+    ResetWorldMatrix(program.device);
 }
 
 } // namespace
@@ -265,27 +281,22 @@ void DrawSelectionBoxCorners(EditorProgram& program, const Object3D& object) {
     if (object.vertices.empty()) {
         return;
     }
-    const Vec3 position = StandingPosition(object);
-    const auto [low, high] = IsGameShown(program) ? StandingBox(object) : CalculatedBoxOf(object);
-    const Vec3 placeOfBox = ViewOf(program).dragStart.value_or(position);
-    ResetWorldMatrix(program.device);
-    DrawSceneLines(program, Outlined(CornerTicks(position, low - placeOfBox, high - placeOfBox)));
+    DrawLinesAround(program, StandingPosition(object),
+                    Outlined(CornerTicks(BoxAroundPosition(program, object))));
 }
 
 void DrawVegetationBoxCorners(EditorProgram& program, const VegetationObject& plant) {
     const Vec3 &low = plant.boxMin, &high = plant.boxMax;
-    ResetWorldMatrix(program.device);
-    DrawSceneLines(
-        program,
-        CornerTicks(plant.position,
-                    {std::min(low.x, 0.0f), std::min(low.y, 0.0f), std::min(low.z, 0.0f)},
-                    {std::max(high.x, 0.0f), std::max(high.y, 0.0f), std::max(high.z, 0.0f)}));
+    DrawLinesAround(
+        program, plant.position,
+        CornerTicks({{std::min(low.x, 0.0f), std::min(low.y, 0.0f), std::min(low.z, 0.0f)},
+                     {std::max(high.x, 0.0f), std::max(high.y, 0.0f), std::max(high.z, 0.0f)}}));
 }
 
 void DrawObjectBoundingBox(EditorProgram& program, const Object3D& object) {
-    const auto [low, high] = CalculatedBoxOf(object);
-    ResetWorldMatrix(program.device);
-    DrawSceneLines(program, CornerLines(low, high, (high - low) * 0.5f, extentStyle));
+    const auto [low, high] = BoxAroundPosition(program, object);
+    DrawLinesAround(program, StandingPosition(object),
+                    CornerLines(low, high, (high - low) * 0.5f, extentStyle));
 }
 
 void DrawObjectPyramid(EditorProgram& program, const Object3D& object) {

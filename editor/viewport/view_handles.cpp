@@ -38,7 +38,7 @@ Vec3 CentreOfRings(EditorProgram& program, ObjectRef object) {
 
 } // namespace
 
-HandlePoints RotationHandlePoints(const Vec3& centre, const Vec3& axis, float orbitDistance) {
+HandlePoints RotationHandlePoints(const Vec3& axis, float orbitDistance) {
     constexpr float firstDegrees = -60, stepDegrees = 5.625f;
     Vec3 u, v;
     Vec3PerpendicularBasis(u, axis, 0);
@@ -46,25 +46,26 @@ HandlePoints RotationHandlePoints(const Vec3& centre, const Vec3& axis, float or
     HandlePoints points;
     for (size_t i = 0; i < points.size(); i++) {
         const float angle = (firstDegrees + stepDegrees * static_cast<float>(i)) * degreesToRadians;
-        points[i] =
-            centre + (u * std::cos(angle) + v * std::sin(angle)) * radiusOfDistance * orbitDistance;
+        points[i] = (u * std::cos(angle) + v * std::sin(angle)) * radiusOfDistance * orbitDistance;
     }
     return points;
 }
 
-HandlePoints MoveHandlePoints(const Vec3& centre, const Vec3& axis, float orbitDistance) {
+HandlePoints MoveHandlePoints(const Vec3& axis, float orbitDistance) {
     HandlePoints points;
     for (size_t i = 0; i < points.size(); i++) {
-        points[i] =
-            centre + axis * (static_cast<float>(i) / 16 - 1) * radiusOfDistance * orbitDistance;
+        points[i] = axis * (static_cast<float>(i) / 16 - 1) * radiusOfDistance * orbitDistance;
     }
     return points;
 }
 
-void DrawHandle(EditorProgram& program, const HandlePoints& points, const HandleLook& look) {
+void DrawHandle(EditorProgram& program, const Vec3& centre, const HandlePoints& points,
+                const HandleLook& look) {
     constexpr float widest = 8, lightestWithHead = 0.9f;
     constexpr float overlap = 0.08f; // of a stroke, so that no gap opens where it bends
-    const Projector project(program.device);
+    Mat4 world;
+    Mat4TranslateVec(world, centre);
+    const Projector project(program.device, world);
     HandlePoints pixels;
     for (size_t i = 0; i < points.size(); i++) {
         const ScreenPoint point = project(points[i]);
@@ -88,12 +89,6 @@ void DrawHandle(EditorProgram& program, const HandlePoints& points, const Handle
     DrawScreenLines(program, lines);
 }
 
-void DrawRotationHandle(EditorProgram& program, const Vec3& centre, const Vec3& axis,
-                        const HandleLook& look) {
-    const float distance = CurrentScene(program).orbitAngles.distance;
-    DrawHandle(program, RotationHandlePoints(centre, axis, distance), look);
-}
-
 void DrawSelectionRotationRings(EditorProgram& program) {
     const SceneRecord& scene = CurrentScene(program);
     const std::optional<ObjectRef> object = CurrentObject(scene);
@@ -104,6 +99,8 @@ void DrawSelectionRotationRings(EditorProgram& program) {
     Mat4RotationPart(StandingPlacement(ObjectOf(scene, *object)), turn);
     const Vec3 centre = CentreOfRings(program, *object);
     for (const Vec3& axis : {Vec3{1, 0, 0}, Vec3{0, 1, 0}, Vec3{0, 0, 1}}) {
-        DrawRotationHandle(program, centre, Transformed(-axis, turn), {.colour = axis});
+        DrawHandle(program, centre,
+                   RotationHandlePoints(Transformed(-axis, turn), scene.orbitAngles.distance),
+                   {.colour = axis});
     }
 }

@@ -9,10 +9,10 @@
 
 struct EditorProgram;
 
-// In the world. The stroke runs through all but the last one, which is the tip of the arrowhead.
+// From its centre. The stroke runs through all but the last one, which is the tip of the arrowhead.
 using HandlePoints = std::array<Vec3, 33>;
-HandlePoints RotationHandlePoints(const Vec3& centre, const Vec3& axis, float orbitDistance);
-HandlePoints MoveHandlePoints(const Vec3& centre, const Vec3& axis, float orbitDistance);
+HandlePoints RotationHandlePoints(const Vec3& axis, float orbitDistance);
+HandlePoints MoveHandlePoints(const Vec3& axis, float orbitDistance);
 
 struct HandleLook {
     Vec3 colour;
@@ -20,9 +20,8 @@ struct HandleLook {
     float dimming = 1; // divides the colour
 };
 
-void DrawHandle(EditorProgram& program, const HandlePoints& points, const HandleLook& look);
-void DrawRotationHandle(EditorProgram& program, const Vec3& centre, const Vec3& axis,
-                        const HandleLook& look);
+void DrawHandle(EditorProgram& program, const Vec3& centre, const HandlePoints& points,
+                const HandleLook& look);
 
 // Around the current object, or its selected bone.
 void DrawSelectionRotationRings(EditorProgram& program);

@@ -220,10 +220,10 @@ void DragCurrent(User& user, EditorProgram& program, const char* key, int axis, 
     user.Hold(key);
     user.Look(300);
     const HandlePoints handle =
-        MoveHandlePoints(CurrentEditor(program).camera.cameraTarget, UnitAxis(axis),
-                         CurrentScene(program).orbitAngles.distance);
-    const Vec2 start = user.PlaceOnScreen(handle[2 * handle.size() / 3]);
-    const Vec2 root = user.PlaceOnScreen(handle[0]);
+        MoveHandlePoints(UnitAxis(axis), CurrentScene(program).orbitAngles.distance);
+    const Vec3 centre = CurrentEditor(program).camera.cameraTarget;
+    const Vec2 start = user.PlaceOnScreen(centre + handle[2 * handle.size() / 3]);
+    const Vec2 root = user.PlaceOnScreen(centre + handle[0]);
     Vec2 way = start - root;
     way = std::abs(way.x) > std::abs(way.y) ? Vec2{std::copysign(1.0f, way.x) * pixels, 0}
                                             : Vec2{0, std::copysign(1.0f, way.y) * pixels};

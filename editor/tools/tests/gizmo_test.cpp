@@ -103,8 +103,30 @@ TEST_F(GizmoTest, ScalingNeverTurnsAnObjectInsideOut) {
 }
 
 TEST_F(GizmoTest, ARingTurnsAboutItsAxis) {
-    const Vec3 point = RotationHandlePoints({}, {0, 0, -1}, Scene().orbitAngles.distance)[26];
+    const Vec3 point = RotationHandlePoints({0, 0, -1}, Scene().orbitAngles.distance)[26];
     DragHandle('R', point, {40, 40}, 2);
     EXPECT_NEAR(Mesh(left).rz, 10, 1e-3f);
     EXPECT_EQ(Mesh(left).rx, 0);
+}
+
+// There, floats lie half a unit apart.
+TEST_F(GizmoTest, HandlesKeepTheirShapeAtMapCoordinates) {
+    for (const int key : {'T', 'R'}) {
+        Hold({key});
+        ImageBuffer near;
+        for (const Vec2 place : {Vec2{4000, 0}, Vec2{457812, 5428340}}) { // neither shows the grid
+            Mesh(left).x = place.x;
+            Mesh(left).z = place.y;
+            Mesh(left).changed = true;
+            Frame();
+            Frame();
+            near = near.pixels.empty() ? picture : near;
+        }
+        int differing = 0;
+        for (size_t i = 0; i < near.pixels.size(); i++) {
+            differing += std::abs(near.pixels[i] - picture.pixels[i]) > 60;
+        }
+        EXPECT_LT(differing, 20) << static_cast<char>(key);
+        Keys(program).keyStates[key] = 0;
+    }
 }
