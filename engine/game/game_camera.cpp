@@ -123,15 +123,22 @@ void ShowGameCamera(SceneRecord& scene, const CameraView& camera) {
     const Vec3 place = Transformed({0, 0, 0}, fromHead);
     Vec3 ahead = Transformed({0, 0, 1}, fromHead) - place;
     Vec3Normalize(ahead);
-    scene.camera = camera.eye + Transformed(place, fromCamera);
+    const Vec3 way = Transformed(place, fromCamera);
+    scene.camera = camera.eye + way;
     scene.target =
         scene.camera + Transformed(ahead, fromCamera) * Vec3Length(camera.target - camera.eye);
+    if (scene.device != nullptr) {
+        TellEyeOfView(*scene.device, scene.viewMatrix, camera.eye, way);
+    }
 }
 
 void ShowCameraWithoutHead(SceneRecord& scene, const CameraView& camera) {
     scene.camera = camera.eye;
     scene.target = camera.target;
     scene.viewMatrix = camera.view;
+    if (scene.device != nullptr) {
+        TellEyeOfView(*scene.device, camera.view, camera.eye);
+    }
     if (HasHead(scene)) {
         SceneRunShare<CameraUnderHead>(scene).camera = camera;
     }

@@ -93,14 +93,20 @@ bool IsFarFromCentre(const Vec3& eye) {
 }
 
 // The view of places that are counted from this point.
-Mat4 ViewFrom(const Vec3& point, const Vec3& eye, const Mat4& view) {
-    const ExactPoint moved = ExactTimes(
-        {double{point.x} - eye.x, double{point.y} - eye.y, double{point.z} - eye.z}, view);
+Mat4 ViewFrom(const Vec3& point, const ExactPoint& eye, const Mat4& view) {
+    const ExactPoint moved =
+        ExactTimes({point.x - eye[0], point.y - eye[1], point.z - eye[2]}, view);
     Mat4 result = view;
     for (int i = 0; i < 3; i++) {
         result[12 + i] = static_cast<float>(moved[i]);
     }
     return result;
+}
+
+// As it was told, else this place.
+ExactPoint ExactEye(const RenderDevice& device, const Mat4& view, const Vec3& eye) {
+    const auto told = std::ranges::find(device.toldEyes, view, &RenderDevice::ToldEye::view);
+    return told != device.toldEyes.end() ? told->eye : ExactPoint{eye.x, eye.y, eye.z};
 }
 
 Mat4 MovedTo(const Mat4& placement, const Vec3& move) {
@@ -158,6 +164,33 @@ void SetReflectionMatrix(RenderDevice& device, const Mat4& reflection) {
     device.reflectionMatrix = reflection;
 }
 
+void TellEyeOfView(RenderDevice& device, const Mat4& view, const Vec3& eye, const Vec3& offset) {
+    constexpr float rounding = 1.0f / (1 << 21); // of a place that went through a view
+    const Vec3 seen = EyeOfView(view);
+    if (!IsFarFromCentre(seen) ||
+        !(Vec3Length(eye + offset - seen) < rounding * Vec3Length(seen))) {
+        return; // near enough as it is, or not the eye of this view
+    }
+    const ExactPoint exact = {double{eye.x} + offset.x, double{eye.y} + offset.y,
+                              double{eye.z} + offset.z};
+    const auto told = std::ranges::find(device.toldEyes, view, &RenderDevice::ToldEye::view);
+    if (told != device.toldEyes.end()) {
+        told->eye = exact;
+    } else {
+        device.toldEyes[device.nextToldEye++ % device.toldEyes.size()] = {view, exact};
+    }
+    device.matricesVersion++;
+}
+
+Vec3 OffsetOfEye(const RenderDevice& device, const Mat4& view, const Vec3& eye) {
+    if (!IsFarFromCentre(eye)) {
+        return {};
+    }
+    const ExactPoint exact = ExactEye(device, view, eye);
+    return {static_cast<float>(exact[0] - eye.x), static_cast<float>(exact[1] - eye.y),
+            static_cast<float>(exact[2] - eye.z)};
+}
+
 void ComputeViewProjection(const RenderDevice& device, Mat4& out) {
     Mat4Multiply(out, TurnedView(device.viewMatrix), device.effectProjection);
 }
@@ -171,10 +204,12 @@ const Mat4& EffectViewProjection(RenderDevice& device) {
         const bool isFar = IsFarFromCentre(eye);
         const auto stepped = [&](float x) { return isFar ? std::round(x / step) * step : 0; };
         device.effectCentre = {stepped(eye.x), stepped(eye.y), stepped(eye.z)};
-        Mat4Multiply(
-            device.effectViewProjection,
-            isFar ? ViewFrom(device.effectCentre, eye, device.effectView) : device.effectView,
-            device.effectProjection);
+        Mat4Multiply(device.effectViewProjection,
+                     isFar ? ViewFrom(device.effectCentre,
+                                      ExactEye(device, TurnedView(device.effectView), eye),
+                                      device.effectView)
+                           : device.effectView,
+                     device.effectProjection);
     }
     return device.effectViewProjection;
 }
@@ -216,7 +251,9 @@ Mat4 PlaceInView(const RenderDevice& device, const Mat4& toWorld) {
     const Vec3 eye = EyeOfView(device.viewMatrix);
     Mat4 result;
     return IsFarFromCentre(eye)
-               ? Mat4Multiply(result, MovedTo(toWorld, -eye), ViewFrom(eye, eye, device.viewMatrix))
+               ? Mat4Multiply(
+                     result, MovedTo(toWorld, -eye),
+                     ViewFrom(eye, ExactEye(device, device.viewMatrix, eye), device.viewMatrix))
                : Mat4Multiply(result, toWorld, device.viewMatrix);
 }
 

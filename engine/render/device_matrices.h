@@ -25,6 +25,13 @@ void SetWorldMatrix(RenderDevice& device, const Mat4& world);
 void ResetWorldMatrix(RenderDevice& device);
 void SetReflectionMatrix(RenderDevice& device,
                          const Mat4& reflection); // with the next world matrix
+// At map coordinates a view holds its eye's place only to half a unit, so who makes one tells it:
+// the picture would tremble while it turns. The offset is added exactly, as both eyes of a headset
+// can stand between the same two floats.
+void TellEyeOfView(RenderDevice& device, const Mat4& view, const Vec3& eye,
+                   const Vec3& offset = {});
+// How far it really is from this place.
+Vec3 OffsetOfEye(const RenderDevice& device, const Mat4& view, const Vec3& eye);
 void ComputeViewProjection(const RenderDevice& device, Mat4& out);
 // View and projection as effects get them; computed once after each change.
 const Mat4& EffectViewProjection(RenderDevice& device);

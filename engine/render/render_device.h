@@ -131,6 +131,13 @@ struct RenderDevice {
     Vec3 effectCentre;            // and EffectCentre
     uint32_t matricesVersion = 0; // counts changes of effectView and effectProjection
     uint32_t viewProjectionVersion = 0;
+    // Of the last views at map coordinates, see TellEyeOfView.
+    struct ToldEye {
+        Mat4 view;
+        std::array<double, 3> eye;
+    };
+    std::array<ToldEye, 4> toldEyes = {};
+    size_t nextToldEye = 0;
     int projectionWidth = -1;
     int projectionHeight = -1;
     float projectionDistance = 768; // pixels from the eye to the screen

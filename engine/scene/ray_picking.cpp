@@ -19,13 +19,22 @@ float RadiusOf(SceneRecord& scene, ObjectRef object) {
     return mesh.radius >= 0 && !mesh.changed ? mesh.radius : ObjectRadius(MeshOf(scene, object));
 }
 
-// The ray is taken into the object's own space, where its tree of faces lasts while it moves.
-std::optional<PickedFace> PickObjectFace(SceneRecord& scene, ObjectRef object, const Vec3& eye,
-                                         const Vec3& end) {
-    const Mat4 placement = StandingPlacement(ObjectOf(std::as_const(scene), object));
+// What an eye looks along.
+struct Sight {
+    Vec3 place;    // near the eye: at map coordinates floats are half a unit apart
+    Vec3 eye, end; // counted from there
+};
+
+// The sight is taken into the object's own space, where its tree of faces lasts while it moves. The
+// point, too, is counted from the sight's place.
+std::optional<PickedFace> PickObjectFace(SceneRecord& scene, ObjectRef object, const Sight& sight) {
+    Mat4 placement = StandingPlacement(ObjectOf(std::as_const(scene), object));
+    placement[12] -= sight.place.x;
+    placement[13] -= sight.place.y;
+    placement[14] -= sight.place.z;
     Mat4 inverse;
     Mat4Inverse(inverse, placement);
-    const Vec3 from = Transformed(eye, inverse), to = Transformed(end, inverse);
+    const Vec3 from = Transformed(sight.eye, inverse), to = Transformed(sight.end, inverse);
     if (!LineHitsSphere(from, to, {}, RadiusOf(scene, object))) {
         return std::nullopt;
     }
@@ -56,20 +65,26 @@ Vec2 PixelOfSeenPoint(const RenderDevice& device, const Vec3& seen) {
 
 } // namespace
 
-std::optional<PickedFace> PickAlongRay(SceneRecord& scene, const Vec3& eye, const Vec3& direction) {
+std::optional<PickedFace> PickAlongRay(SceneRecord& scene, const Vec3& direction) {
     constexpr float rayLengths = 1000, farthest = 50000;
-    const Vec3 end = eye + direction * rayLengths;
+    const Vec3 eye = scene.device != nullptr
+                         ? OffsetOfEye(*scene.device, scene.viewMatrix, scene.camera)
+                         : Vec3();
+    const Sight sight = {scene.camera, eye, eye + direction * rayLengths};
     std::optional<PickedFace> nearest;
     float best = farthest;
     for (const bool added : {false, true}) {
         const int count = added ? AddedObjectCount(scene) : WorldObjectCount(scene);
         for (int i = 0; i < count; i++) {
-            const std::optional<PickedFace> hit = PickObjectFace(scene, {added, i}, eye, end);
+            const std::optional<PickedFace> hit = PickObjectFace(scene, {added, i}, sight);
             if (hit && Vec3Length(hit->point - eye) < best) {
                 best = Vec3Length(hit->point - eye);
                 nearest = hit;
             }
         }
+    }
+    if (nearest) {
+        nearest->point = scene.camera + nearest->point;
     }
     return nearest;
 }

@@ -19,8 +19,9 @@ struct PickedFace {
     Vec3 point = {};
 };
 
-// The nearest face that shows its front to the eye, within 1,000 lengths of the direction.
-std::optional<PickedFace> PickAlongRay(SceneRecord& scene, const Vec3& eye, const Vec3& direction);
+// The nearest face that shows its front to the scene's camera, within 1,000 lengths of the
+// direction.
+std::optional<PickedFace> PickAlongRay(SceneRecord& scene, const Vec3& direction);
 
 // The line goes on beyond both points. A free clone is never met.
 bool LineHitsClone(SceneRecord& scene, const Vec3& a, const Vec3& b, const Clone& clone);

@@ -46,7 +46,7 @@ Vec3 MouseSegmentEnd(const ScriptCall& call) {
 
 int32_t Pick(const ScriptCall& call, const Vec3& direction) {
     SceneRecord& scene = CurrentScene(call);
-    const std::optional<PickedFace> picked = PickAlongRay(scene, scene.camera, direction);
+    const std::optional<PickedFace> picked = PickAlongRay(scene, direction);
     PointerPick& pick = ThreadShare<PointerPick>(call);
     pick = {picked.value_or(pick.last), picked.has_value()};
     return pick.hasHit;
