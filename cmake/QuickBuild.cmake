@@ -31,8 +31,8 @@ set(standard_headers
     <functional> <limits> <map> <memory> <mutex> <numbers> <numeric> <optional> <set> <span> <string>
     <string_view> <unordered_map> <unordered_set> <utility> <variant> <vector>)
 
-# Clang refuses a precompiled header when one of the system's headers has changed since, but those are
-# older than the build, so the build tool would keep it. GCC then reads the headers themselves.
+# When the system is upgraded, its new headers are older than the build, so the build tool keeps what
+# was precompiled of the former ones. Clang refuses that, and GCC goes on with the old contents.
 function(brackfen_renew_after_upgrades name folder)
     set(script ${PROJECT_SOURCE_DIR}/cmake/header_contents.sh)
     set_target_properties(${name} PROPERTIES CXX_COMPILER_LAUNCHER "sh;${script};${folder};make")
@@ -50,12 +50,12 @@ function(brackfen_header_owner name)
     target_precompile_headers(${name} PRIVATE ${standard_headers} ${ARGN})
     set(folder ${PROJECT_BINARY_DIR}/CMakeFiles/${name}.dir)
     set_target_properties(${name} PROPERTIES CXX_COMPILER_LAUNCHER "")
+    brackfen_renew_after_upgrades(${name} ${folder})
     if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
-        brackfen_renew_after_upgrades(${name} ${folder})
+        get_directory_property(definitions COMPILE_DEFINITIONS)
+        file(CONFIGURE OUTPUT ${folder}/cmake_pch.hxx${CMAKE_PCH_EXTENSION}.sum
+            CONTENT "${CMAKE_CXX_COMPILER_VERSION} ${GTest_VERSION} ${Qt6_VERSION} ${standard_headers} ${ARGN} ${definitions}")
     endif()
-    get_directory_property(definitions COMPILE_DEFINITIONS)
-    file(CONFIGURE OUTPUT ${folder}/cmake_pch.hxx${CMAKE_PCH_EXTENSION}.sum
-        CONTENT "${CMAKE_CXX_COMPILER_VERSION} ${GTest_VERSION} ${Qt6_VERSION} ${standard_headers} ${ARGN} ${definitions}")
 endfunction()
 
 brackfen_header_owner(standard_header)

@@ -12,6 +12,10 @@ contents() {
     { "$1" --version && xargs -d '\n' cat <"$folder/headers"; } 2>&1 | cksum
 }
 
+is_clang() {
+    "$1" --version | grep -q clang
+}
+
 if [ "$task" = check ]; then
     if [ ! -f "$folder/changed" ] ||
         { [ -f "$folder/contents" ] && [ "$(contents "$1")" != "$(cat "$folder/contents")" ]; }; then
@@ -20,10 +24,23 @@ if [ "$task" = check ]; then
     exit
 fi
 case " $* " in
-*" c++-header "*)
-    rm -f "$folder/headers" "$folder/contents"
-    CC_PRINT_HEADERS=1 CC_PRINT_HEADERS_FILE=$folder/headers "$@" -Xclang -fno-pch-timestamp || exit
-    contents "$1" >"$folder/contents"
-    ;;
+*" c++-header "*) ;;
 *) exec "$@" ;;
 esac
+rm -f "$folder/headers" "$folder/contents"
+if is_clang "$1"; then
+    set -- "$@" -Xclang -fno-pch-timestamp
+fi
+"$@" || exit
+# The rule for the build tool names them: "cmake_pch.hxx.pch: /usr/include/stdio.h \".
+for argument; do
+    case $last in
+    -MF) rule=$argument ;;
+    -o) output=$argument ;;
+    esac
+    last=$argument
+done
+sed 's/^[^ ]*: *//; s/ *\\$//; s/^ *//' "$rule" | tr -s ' ' '\n' | grep . >"$folder/headers"
+contents "$1" >"$folder/contents"
+# ccache sees the headers that clang has precompiled, but not those of GCC.
+is_clang "$1" || cp "$folder/contents" "$output.sum"
