@@ -4,6 +4,8 @@
 #include <cassert>
 #include <cmath>
 #include <cstdint>
+#include <map>
+#include <numeric>
 #include <unordered_set>
 
 #include "engine/mesh/face_cleaning.h"
@@ -48,11 +50,11 @@ int ThirdPlace(const ObjectFace& face, const std::vector<int>& places, int a, in
     return a;
 }
 
-// Both lie on the same side of their edge. What is only the other side of a face doesn't count:
-// leaves and flags have two.
+constexpr float parallel = 0.99f; // of unit normals
+
+// Both lie on the same side of their edge. What is only the other side of a face doesn't count.
 bool IsFoldedOnto(const Object3D& object, const std::vector<int>& places, const ObjectFace& face,
                   int edge) {
-    constexpr float parallel = 0.99f;
     const ObjectFace& other = object.faces[face.neighbour[edge]];
     const int a = places[Corner(face, edge)], b = places[Corner(face, (edge + 1) % 3)];
     const int third = ThirdPlace(face, places, a, b), otherThird = ThirdPlace(other, places, a, b);
@@ -63,6 +65,78 @@ bool IsFoldedOnto(const Object3D& object, const std::vector<int>& places, const 
     const Vec3 way = Position(object.vertices[b]) - start;
     return Vec3Dot(Cross(way, Position(object.vertices[third]) - start),
                    Cross(way, Position(object.vertices[otherThird]) - start)) > 0;
+}
+
+// Flat pieces that are covered by their own backs, as leaves and flags are, aren't folded. Their
+// two sides may be divided differently.
+void ForgetTwoSided(const Object3D& object, const std::vector<int>& places,
+                    std::vector<bool>& isFolded) {
+    std::vector<std::array<int, 3>> corners;
+    for (const ObjectFace& face : object.faces) {
+        corners.push_back({places[face.n0], places[face.n1], places[face.n2]});
+    }
+    const std::vector<SharedEdge> edges = FindSharedEdges(corners, VertexCount(object));
+    const auto isFlat = [&](const SharedEdge& edge) {
+        return edge.otherFace >= 0 &&
+               std::abs(Vec3Dot(object.faces[edge.face].normal,
+                                object.faces[edge.otherFace].normal)) >= parallel;
+    };
+
+    // Each piece goes by the number of one of its faces.
+    std::vector<int> next(corners.size());
+    std::iota(next.begin(), next.end(), 0);
+    const auto pieceOf = [&](int face) {
+        while (next[face] != face) {
+            face = next[face] = next[next[face]];
+        }
+        return face;
+    };
+    for (const SharedEdge& edge : edges) {
+        if (isFlat(edge)) {
+            next[pieceOf(edge.face)] = pieceOf(edge.otherFace);
+        }
+    }
+    std::vector<bool> hasFolded(corners.size()), isOpen(corners.size());
+    for (int face = 0; face < FaceCount(object); face++) {
+        hasFolded[pieceOf(face)] = hasFolded[pieceOf(face)] || isFolded[face];
+    }
+
+    // Around a covered piece as many faces run along each edge as run back.
+    std::map<std::array<int, 3>, int> border; // of a piece, between two places
+    for (const SharedEdge& edge : edges) {
+        const int from = corners[edge.face][edge.edge],
+                  to = corners[edge.face][(edge.edge + 1) % 3];
+        for (const auto& [face, way] : {std::pair(edge.face, 1), {edge.otherFace, -1}}) {
+            if (face >= 0 && !isFlat(edge) && hasFolded[pieceOf(face)]) {
+                border[{pieceOf(face), std::min(from, to), std::max(from, to)}] +=
+                    from < to ? way : -way;
+            }
+        }
+    }
+    for (const auto& [edge, difference] : border) {
+        isOpen[edge[0]] = isOpen[edge[0]] || difference != 0;
+    }
+    for (int face = 0; face < FaceCount(object); face++) {
+        isFolded[face] = isFolded[face] && isOpen[pieceOf(face)];
+    }
+}
+
+// Those that lie on their neighbours. Builds the neighbour slots.
+std::vector<bool> FindFoldedFaces(Object3D& object) {
+    BuildFaceNeighboursWelded(object);
+    const std::vector<int> places = FindVertexPlaces(object);
+    std::vector<bool> isFolded(object.faces.size());
+    for (int i = 0; i < FaceCount(object); i++) {
+        const ObjectFace& face = object.faces[i];
+        for (int edge = 0; edge < 3; edge++) {
+            isFolded[i] = isFolded[i] ||
+                          (face.neighbour[edge] >= 0 && IsFoldedOnto(object, places, face, edge));
+        }
+    }
+    if (std::ranges::count(isFolded, true) > 0) {
+        ForgetTwoSided(object, places, isFolded);
+    }
+    return isFolded;
 }
 
 // What tiny objects are enlarged by, as merging flat faces has fixed tolerances. A power of two, so
@@ -122,29 +196,27 @@ std::unique_ptr<Object3D> DropBadFaces(const Object3D& copy, bool thorough) {
     ClearMarks(*cleaned);
     const float smallest =
         thorough ? std::min(COARSE_EPSILON, MeanEdgeLength(*cleaned) * tinyPart) : 0;
-    BuildFaceNeighboursWelded(*cleaned);
-    const std::vector<int> places = FindVertexPlaces(*cleaned);
-    bool foundAny = false;
     const auto isTooSmall = [=](const std::array<Vec3, 3>& corners) {
         const auto& [p0, p1, p2] = corners;
         const float longest =
             std::max({Vec3Length(p1 - p0), Vec3Length(p2 - p1), Vec3Length(p0 - p2)});
         return longest < smallest || FaceWidth(corners, longest) <= narrowestPart * longest;
     };
-    for (ObjectFace& face : cleaned->faces) {
+    // What is folded now may unfold in a key.
+    const std::vector<bool> isFolded = cleaned->keys.empty()
+                                           ? FindFoldedFaces(*cleaned)
+                                           : std::vector<bool>(cleaned->faces.size());
+    bool foundAny = false;
+    for (int i = 0; i < FaceCount(*cleaned); i++) {
+        ObjectFace& face = cleaned->faces[i];
         bool isBad = isTooSmall(FaceCorners(*cleaned, face));
         for (const VertexKey& key : cleaned->keys) {
             isBad =
                 isBad && isTooSmall({key.vertices[face.n0].position, key.vertices[face.n1].position,
                                      key.vertices[face.n2].position});
         }
-        // What is folded now may unfold in a key.
-        for (int edge = 0; edge < 3 && cleaned->keys.empty(); edge++) {
-            isBad =
-                isBad || (face.neighbour[edge] >= 0 && IsFoldedOnto(*cleaned, places, face, edge));
-        }
-        face.tag = isBad ? 1 : 0;
-        foundAny |= isBad;
+        face.tag = isBad || isFolded[i] ? 1 : 0;
+        foundAny |= face.tag != 0;
     }
     if (const auto sound = foundAny ? ExtractTaggedFaces(*cleaned, 0) : nullptr) {
         cleaned = WeldAndCleanFaces(*sound);

@@ -127,11 +127,11 @@ void FindSpans(const RayRules& rules, std::span<const RayHit3> hits, std::vector
         spans.push_back({from.w, to.w, from.face, to.face, isSure});
     };
 
-    // Inside is what lies between two such surfaces. A single one is as thick as if it had one
-    // side.
+    // Inside is what lies between two such surfaces. A single one, as a leaf, is a cell thick.
     if (IsTwoSided(hits)) {
         if (hits.size() == 2) {
-            spans.push_back(SpanBehindFace(rules, hits[0]));
+            const auto& [ray, w, face, isExit] = hits[0];
+            spans.push_back({w - 0.5f, w + 0.5f, face, face});
         }
         for (size_t i = 0; i + 3 < hits.size(); i += 4) {
             add(hits[i], hits[i + 2]);

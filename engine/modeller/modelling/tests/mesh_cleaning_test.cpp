@@ -50,8 +50,26 @@ TEST(MeshCleaning, FoldedFacesGoAndSharpOnesStay) {
     const Object3D folded =
         Mesh({{0, 0, 0}, {1, 0, 0}, {0, 0, 1}, {0.4f, 0, 0.9f}, {5, 0, 0}, {6, 0, 0}, {5, 1, 1}},
              {{0, 1, 2}, {1, 0, 3}, {4, 5, 6}});
+    // The back of the leaf has its own part of the picture, and is divided along the other
+    // diagonal.
+    Object3D leaf = Mesh({{0, 0, 0},
+                          {1, 0, 0},
+                          {1, 0, 1},
+                          {0, 0, 1},
+                          {1, 0, 0},
+                          {0, 0, 0},
+                          {0, 0, 1},
+                          {1, 0, 1},
+                          {5, 0, 0},
+                          {6, 0, 0},
+                          {5, 1, 1}},
+                         {{0, 1, 2}, {0, 2, 3}, {4, 5, 6}, {4, 6, 7}, {8, 9, 10}});
+    for (int i = 4; i < 8; i++) {
+        leaf.vertices[i].u = 1;
+    }
     for (const bool thorough : {false, true}) {
         EXPECT_EQ(CountFaces(RemoveBadFaces(pyramid, thorough)), 4);
+        EXPECT_EQ(CountFaces(RemoveBadFaces(leaf, thorough)), 5);
         EXPECT_EQ(CountFaces(RemoveBadFaces(folded, thorough)), 1);
         EXPECT_EQ(RemoveBadFaces(Mesh({{0, 0, 0}, {0, 0, 0}, {0, 0, 0}}, {{0, 1, 2}}), thorough),
                   nullptr);

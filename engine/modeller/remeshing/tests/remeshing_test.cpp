@@ -140,6 +140,12 @@ TEST(AxisVoxels, CoverWhatTheMeshEncloses) {
                       AddBox(o, {1.5f, 6.5f, 1.5f}, {7.5f, 8.5f, 7.5f});
                   },
                   144, true, VoxelVote::TwoAxesOrHanging},
+             Case{"a leaf with two sides hangs from a box",
+                  [](Object3D& o) {
+                      AddBox(o, {1.5f, 1.5f, 1.5f}, {7.5f, 3.5f, 7.5f});
+                      AddBox(o, {1.5f, 3.5f, 4}, {7.5f, 8.5f, 4});
+                  },
+                  72 + 30, true, VoxelVote::TwoAxesOrHanging},
          }) {
         SCOPED_TRACE(c.name);
         Object3D mesh;
