@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdlib>
 #include <limits>
+#include <numeric>
 
 #include "engine/modeller/mapping/chart_texels.h"
 
@@ -88,69 +89,122 @@ bool IsWhite(const uint8_t* texel) {
     return std::all_of(texel, texel + 4, [](uint8_t value) { return value == 255; });
 }
 
+// A stroke in its picture, tile by tile.
+struct PaintedTiles {
+    const ImageBuffer& picture;
+    int columns = (picture.width + paintTileSide - 1) / paintTileSide;
+    int rows = (picture.height + paintTileSide - 1) / paintTileSide;
+    std::vector<const PaintUndoRect*> before; // of each tile; null: the stroke hasn't met it
+    std::vector<bool> isNear;                 // the stroke
+
+    const uint8_t* TexelBefore(int x, int y) const {
+        const PaintUndoRect* tile = before[y / paintTileSide * columns + x / paintTileSide];
+        if (tile == nullptr) {
+            return &picture.pixels[size_t{4} * (size_t{1} * y * picture.width + x)];
+        }
+        const PictureRect& place = tile->place;
+        return &tile->pixels[size_t{4} * ((y - place.y) * place.width + x - place.x)];
+    }
+};
+
+PaintedTiles FindPaintedTiles(const PaintStroke& stroke, PaintedPicture name,
+                              const ImageBuffer& picture, int reach) {
+    PaintedTiles tiles = {picture};
+    tiles.before.resize(size_t{1} * tiles.columns * tiles.rows);
+    tiles.isNear.resize(tiles.before.size());
+    for (const PaintUndoRect& rect : stroke.rects) {
+        if (rect.picture != name) {
+            continue;
+        }
+        const auto [x, y, width, height] = Grown(rect.place, reach, picture);
+        for (int row = y / paintTileSide; row * paintTileSide < y + height; row++) {
+            for (int column = x / paintTileSide; column * paintTileSide < x + width; column++) {
+                tiles.isNear[row * tiles.columns + column] = true;
+            }
+        }
+        tiles.before[rect.place.y / paintTileSide * tiles.columns + rect.place.x / paintTileSide] =
+            &rect;
+    }
+    return tiles;
+}
+
+// The tiles of the block that are near the stroke.
+std::vector<PictureRect> TilesToFill(const PaintedTiles& tiles, const PictureRect& block) {
+    std::vector<PictureRect> found;
+    for (int y = block.y; y < block.y + block.height; y += paintTileSide) {
+        for (int x = block.x; x < block.x + block.width; x += paintTileSide) {
+            if (tiles.isNear[y / paintTileSide * tiles.columns + x / paintTileSide]) {
+                found.push_back(
+                    ClippedToPicture({x, y, paintTileSide, paintTileSide}, tiles.picture));
+            }
+        }
+    }
+    return found;
+}
+
+// Where the free texels of an area take their colours from.
+struct ColourSources {
+    PictureRect area;
+    std::vector<TexelWay> ways;
+    int reach = 0;
+};
+
+// False: something else stands there.
+bool FillTile(const PaintedTiles& tiles, const ColourSources& sources, PaintUndoRect& piece) {
+    // Beside the faces, brushes paint all texels up to the first distance and none from the second.
+    constexpr int surelyPainted = 5, neverPainted = 7;
+    const auto& [area, ways, reach] = sources;
+    const ImageBuffer& picture = tiles.picture;
+    const PictureRect& place = piece.place;
+    for (int i = 0; i < place.width * place.height; i++) {
+        const int x = place.x + i % place.width, y = place.y + i / place.width;
+        const TexelWay way = ways[(y - area.y) * area.width + x - area.x];
+        const int square = SquareOf(way);
+        if (square <= surelyPainted * surelyPainted || square > reach * reach) {
+            continue;
+        }
+        const uint8_t* old = tiles.TexelBefore(x, y);
+        if (square >= neverPainted * neverPainted && !IsWhite(old) &&
+            !IsAlike(old, tiles.TexelBefore(x + way.x, y + way.y))) {
+            return false;
+        }
+        const size_t source = size_t{4} * (size_t{1} * (y + way.y) * picture.width + x + way.x);
+        std::copy_n(&picture.pixels[source], 4, &piece.pixels[size_t{4} * i]);
+    }
+    return true;
+}
+
 } // namespace
 
 std::vector<PaintUndoRect> FillFreeTexels(const PaintSurface& surface, const PaintStroke& stroke,
                                           PaintedPicture name, const ImageBuffer& picture) {
-    constexpr int pieceSide = 64;
-    // Beside the faces, brushes paint all texels up to the first distance and none from the second.
-    constexpr int surelyPainted = 5, neverPainted = 7;
+    constexpr int blockSide = 16 * paintTileSide; // one after the other, as they take much memory
     const int reach = std::max({32, picture.width / 32, picture.height / 32});
-    PictureRect painted;
-    for (const PaintUndoRect& rect : stroke.rects) {
-        if (rect.picture == name) {
-            painted = painted.width == 0 ? rect.place : Union(painted, rect.place);
-        }
-    }
-    if (painted.width == 0 || picture.grey || !HasFreeTexels(surface, name.slot)) {
+    if (picture.grey || !HasFreeTexels(surface, name.slot)) {
         return {};
     }
-    const PictureRect changed = Grown(painted, reach, picture);
-    const PictureRect area = Grown(changed, 2 * reach, picture); // with all that the ways depend on
-    ImageBuffer before = {CopyImageRect(picture, area), area.width, area.height};
-    for (PaintUndoRect rect : stroke.rects) {
-        if (rect.picture == name) {
-            rect.place.x -= area.x;
-            rect.place.y -= area.y;
-            PasteImageRect(before, rect);
-        }
-    }
-    const std::vector<TexelWay> ways =
-        FindWaysToCovered(FindShownTexels(surface, name.slot, picture, area));
-    // False: something else stands there.
-    const auto fill = [&](PaintUndoRect& piece) {
-        const PictureRect& place = piece.place;
-        for (int i = 0; i < place.width * place.height; i++) {
-            const int x = place.x + i % place.width, y = place.y + i / place.width;
-            const int inArea = (y - area.y) * area.width + x - area.x;
-            const TexelWay way = ways[inArea];
-            const int square = SquareOf(way);
-            if (square <= surelyPainted * surelyPainted || square > reach * reach) {
-                continue;
-            }
-            const uint8_t* old = &before.pixels[size_t{4} * inArea];
-            const size_t oldSource = size_t{4} * (inArea + way.y * area.width + way.x);
-            if (square >= neverPainted * neverPainted && !IsWhite(old) &&
-                !IsAlike(old, &before.pixels[oldSource])) {
-                return false;
-            }
-            const size_t source = size_t{4} * ((y + way.y) * picture.width + x + way.x);
-            std::copy_n(&picture.pixels[source], 4, &piece.pixels[size_t{4} * i]);
-        }
-        return true;
-    };
+    const PaintedTiles tiles = FindPaintedTiles(stroke, name, picture, reach);
     std::vector<PaintUndoRect> pieces;
-    for (int y = changed.y; y < changed.y + changed.height; y += pieceSide) {
-        for (int x = changed.x; x < changed.x + changed.width; x += pieceSide) {
-            PaintUndoRect piece = {name,
-                                   {x, y, std::min(pieceSide, changed.x + changed.width - x),
-                                    std::min(pieceSide, changed.y + changed.height - y)},
-                                   {}};
-            piece.pixels = CopyImageRect(picture, piece.place);
-            if (!fill(piece)) {
+    for (int block = 0, columns = (picture.width + blockSide - 1) / blockSide;
+         block / columns * blockSide < picture.height; block++) {
+        const std::vector<PictureRect> places =
+            TilesToFill(tiles, ClippedToPicture({block % columns * blockSide,
+                                                 block / columns * blockSide, blockSide, blockSide},
+                                                picture));
+        if (places.empty()) {
+            continue;
+        }
+        const PictureRect area = Grown(
+            std::accumulate(places.begin(), places.end(), places.front(), Union), reach, picture);
+        const ColourSources sources = {
+            area, FindWaysToCovered(FindShownTexels(surface, name.slot, picture, area)), reach};
+        for (const PictureRect& place : places) {
+            const std::vector<uint8_t> painted = CopyImageRect(picture, place);
+            PaintUndoRect piece = {name, place, painted};
+            if (!FillTile(tiles, sources, piece)) {
                 return {};
             }
-            if (piece.pixels != CopyImageRect(picture, piece.place)) {
+            if (piece.pixels != painted) {
                 pieces.push_back(std::move(piece));
             }
         }

@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr int tileSide = 64;
-
 size_t BytesOfPixel(const ImageBuffer& picture) {
     return picture.grey ? 1 : 4;
 }
@@ -31,16 +29,18 @@ void KeepPaintedRect(PaintUndoHistory& history, PaintedPicture picture, const Im
     if (area.width <= 0 || area.height <= 0) {
         return;
     }
-    const int tilesInRow = (pixels.width + tileSide - 1) / tileSide;
+    const int tilesInRow = (pixels.width + paintTileSide - 1) / paintTileSide;
     PaintStroke& stroke = history.strokes.back();
-    for (int row = area.y / tileSide; row <= (area.y + area.height - 1) / tileSide; row++) {
-        for (int column = area.x / tileSide; column <= (area.x + area.width - 1) / tileSide;
-             column++) {
+    for (int row = area.y / paintTileSide; row <= (area.y + area.height - 1) / paintTileSide;
+         row++) {
+        for (int column = area.x / paintTileSide;
+             column <= (area.x + area.width - 1) / paintTileSide; column++) {
             if (!history.keptTiles.insert({picture, row * tilesInRow + column}).second) {
                 continue;
             }
-            const PictureRect tile =
-                ClippedToPicture({column * tileSide, row * tileSide, tileSide, tileSide}, pixels);
+            const PictureRect tile = ClippedToPicture(
+                {column * paintTileSide, row * paintTileSide, paintTileSide, paintTileSide},
+                pixels);
             stroke.rects.push_back({picture, tile, CopyImageRect(pixels, tile)});
             stroke.byteCount += stroke.rects.back().pixels.size();
             history.byteCount += stroke.rects.back().pixels.size();

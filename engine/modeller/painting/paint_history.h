@@ -23,8 +23,10 @@ struct PaintUndoRect {
     std::vector<uint8_t> pixels; // rows without gaps
 };
 
+constexpr int paintTileSide = 64;
+
 struct PaintStroke {
-    std::vector<PaintUndoRect> rects; // they don't overlap
+    std::vector<PaintUndoRect> rects; // tiles of the pictures, each once
     size_t byteCount = 0;
 };
 
