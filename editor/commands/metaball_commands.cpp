@@ -37,14 +37,15 @@ Outcome PlaceSurface(Edit& edit, MetaballField& field) {
     ClearObjectTags(*surface);
     PutObject(*surface, {});
     surface->status = roomStatus;
-    Belongings before = CountBelongings(scene);
-    before.links = 0; // they are tubes of the surface
+    const Belongings before = CountBelongings(scene);
     scene.worldLinks.clear();
     DeleteObjects(scene, FindBalls(scene));
     edit.bench.metaballsDirty = true;
     scene.orbitAngles.distance = orbitDistance;
-    return AddNewObject(scene, false, std::move(surface)) ? TellLosses(scene, before, Done())
-                                                          : TooManyObjects(false);
+    return AddNewObject(scene, false, std::move(surface))
+               // The links are tubes of the surface now.
+               ? TellLosses(scene, before, Done(), {.links = before.links})
+               : TooManyObjects(false);
 }
 
 Outcome CompileBalls(Edit& edit, int iterations) {

@@ -92,8 +92,7 @@ void ChangeFigure(EditorProgram& program, int level,
         if (HasOnlyPoints(ObjectOf(scene, figure)) && scene.worldSkeletons[*object] == nullptr) {
             return NoBonesForClouds();
         }
-        Belongings before = CountBelongings(scene);
-        before.vertexKeys = 0; // RunEdit tells of them
+        const Belongings before = CountBelongings(scene);
         Outcome outcome =
             change({edit, figure, ObjectOf(scene, figure), scene.worldSkeletons[*object],
                     scene.worldStates[*object].boneList, press});
@@ -107,10 +106,10 @@ void ChangeFigure(EditorProgram& program, int level,
             }
         }
         const std::optional<int> left = EditedWorldObject(scene);
-        if (left && CountPoses(scene.worldSkeletons[*left].get()) > 0) {
-            before.poses = 0; // a single one was meant to go
-        }
-        return TellLosses(scene, before, std::move(outcome));
+        const bool hasPoses = left && CountPoses(scene.worldSkeletons[*left].get()) > 0;
+        return TellLosses(scene, before, std::move(outcome),
+                          {.poses = hasPoses ? before.poses : 0, // a single one was to go
+                           .vertexKeys = before.vertexKeys});    // RunEdit tells of them
     });
 }
 

@@ -31,6 +31,11 @@ void BindVertex(ObjectVertex& vertex, std::span<BoneWeight> weights, int boneIfN
     }
 }
 
+void DropBones(ObjectVertex& vertex, const Vec4& colour) {
+    vertex.bones = {};
+    SetVertexColour(vertex, colour);
+}
+
 void BindToMean(ObjectVertex& vertex, std::span<const ObjectVertex* const> others,
                 std::span<const float> shares) {
     constexpr size_t mostOthers = 3, bonesOfEach = 4;

@@ -18,6 +18,9 @@ struct BoneWeight {
 // Without any it follows the given bone. Reorders the list.
 void BindVertex(ObjectVertex& vertex, std::span<BoneWeight> weights, int boneIfNone);
 
+// The vertex follows no bones any more. Its weights are a colour from then on.
+void DropBones(ObjectVertex& vertex, const Vec4& colour);
+
 // The vertex moves as the mean of up to three others does, by shares that add up to 1. Without
 // bones, the weights are a colour.
 void BindToMean(ObjectVertex& vertex, std::span<const ObjectVertex* const> others,

@@ -281,11 +281,12 @@ protected:
         if (kind.name == "asleep") { // looking has woken it
             SwapObjectOut(*Scene().worldObjects[kind.target.index]);
         }
-        Belongings had = CountBelongings(Scene());
-        had.vertexKeys = 0; // they are compared below, and welding leaves fewer vertices
+        const Belongings had = CountBelongings(Scene());
         program.statusTip = {};
         RunToItsEnd(command, LeaveBy::Ok);
-        const std::string losses = TellLosses(Scene(), had, Done()).tip;
+        // Vertex keys are compared below, and welding leaves fewer vertices.
+        const std::string losses =
+            TellLosses(Scene(), had, Done(), {.vertexKeys = had.vertexKeys}).tip;
         if (command.id != deleteCommand &&
             program.statusTip.statusTipText.find(losses) == std::string::npos) {
             return "it doesn't say: " + losses;

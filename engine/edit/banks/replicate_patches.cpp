@@ -16,6 +16,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/vertex_helpers.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/cutting/object_cutters.h"
 #include "engine/modeller/deforming/edge_weights.h"
@@ -189,8 +190,7 @@ Mesh MakePatch(Mesh patch, const Object3D& surface, int group, const Region& reg
         MergeObjectInto(*flat, kept.get());
     }
     for (ObjectVertex& vertex : flat->vertices) {
-        vertex.weights = {};
-        vertex.bones = {};
+        DropBones(vertex, {});
         vertex.tag = vertex.keyFlag = 0;
     }
     ResetFaceMarks(*flat);

@@ -37,7 +37,7 @@ Belongings CountBelongings(const SceneRecord& scene) {
             all.texts += hasText && !IsInstance(scene, object); // else it names the source
             all.keyframes += IsAnimated(scene.keyframeTrack, added, object.index);
             for (const VertexKey& key : ObjectOf(scene, object).keys) {
-                all.vertexKeys += key.vertices.size();
+                all.vertexKeys += std::ssize(key.vertices);
             }
         }
     }
@@ -51,7 +51,8 @@ Belongings CountBelongings(const SceneRecord& scene) {
     return all;
 }
 
-Outcome TellLosses(const SceneRecord& scene, const Belongings& before, Outcome outcome) {
+Outcome TellLosses(const SceneRecord& scene, const Belongings& before, Outcome outcome,
+                   const Belongings& meant) {
     struct Kind {
         std::string_view name;
         int Belongings::*count;
@@ -70,11 +71,11 @@ Outcome TellLosses(const SceneRecord& scene, const Belongings& before, Outcome o
         losses += Joined(losses.empty() ? "" : ", ", name);
     };
     for (const Kind& kind : kinds) {
-        if (after.*kind.count < before.*kind.count) {
+        if (after.*kind.count < before.*kind.count - meant.*kind.count) {
             add(kind.name);
         }
     }
-    if (after.vertexKeys < before.vertexKeys) {
+    if (after.vertexKeys < before.vertexKeys - meant.vertexKeys) {
         add("vertex keys");
     }
     if (!losses.empty()) {

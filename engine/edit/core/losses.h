@@ -7,6 +7,7 @@
 //     ... replace objects by others ...
 //     return TellLosses(scene, before, Done("MERGE"));
 
+#include <cstdint>
 #include <span>
 
 #include "engine/edit/core/outcome.h"
@@ -21,7 +22,7 @@ struct Belongings {
     int bones = 0; // objects that have some
     int poses = 0; // stored ones
     int texts = 0;
-    size_t vertexKeys = 0; // vertices in all of them, which merged objects have together
+    int64_t vertexKeys = 0; // vertices in all of them, which merged objects have together
 };
 
 int CountPoses(const Skeleton* skeleton); // stored ones; without a skeleton: none
@@ -30,7 +31,9 @@ int CountPoses(const Skeleton* skeleton); // stored ones; without a skeleton: no
 Belongings CountBelongings(const SceneRecord& scene);
 
 // Adds to a Done outcome what has become less: "MERGE" becomes "MERGE. Gone: keyframes, links."
-Outcome TellLosses(const SceneRecord& scene, const Belongings& before, Outcome outcome);
+// `meant` is no loss: so many fewer there may be, or have to be more.
+Outcome TellLosses(const SceneRecord& scene, const Belongings& before, Outcome outcome,
+                   const Belongings& meant = {});
 
 // Deletes what the operation has left without faces, and tells what goes with it.
 Outcome DeleteEmptied(SceneRecord& scene, std::span<const ObjectRef> objects, Outcome outcome);

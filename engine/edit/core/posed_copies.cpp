@@ -3,6 +3,7 @@
 #include "engine/animation/posed_vertices.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/vertex_helpers.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/skinned_vertices.h"
 
@@ -14,8 +15,7 @@ void TakePoseOf(SceneRecord& scene, ObjectRef object, Object3D& copy) {
         MoveIntoPose(copy, *skeleton);
         ComputeVertexNormals(copy);
     }
-    for (ObjectVertex& vertex : copy.vertices) { // without bones their weights are colours
-        vertex.bones = {};
-        SetVertexColour(vertex, {1, 1, 1, 1});
+    for (ObjectVertex& vertex : copy.vertices) {
+        DropBones(vertex, {1, 1, 1, 1});
     }
 }

@@ -17,6 +17,7 @@
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/own_normals.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/vertex_helpers.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/bump_maps.h"
 #include "engine/scene/instance_places.h"
@@ -111,8 +112,7 @@ CopiedObject CopyFromScene(SceneRecord& scene, ObjectRef object, TextureNumbers&
     // Weights of bones that it doesn't have; those of points are colours.
     if (object.added && !mesh.faces.empty()) {
         for (ObjectVertex& vertex : copied.mesh->vertices) {
-            vertex.weights = {};
-            vertex.bones = {};
+            DropBones(vertex, {});
         }
     }
     RenumberTextures(copied, [&numbers](int slot) { return NumberOf(numbers, slot); });

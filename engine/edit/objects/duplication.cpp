@@ -178,13 +178,13 @@ Outcome CompileToMorphObject(Edit& edit) {
 
     PutObject(*morph, {});
     morph->status = roomStatus;
-    Belongings before = CountBelongings(scene);
-    before.vertexKeys += shapes.size() * morph->vertices.size(); // the new ones make up for none
+    const Belongings before = CountBelongings(scene);
+    const int64_t newKeys = std::ssize(shapes) * std::ssize(morph->vertices);
     DeleteObjects(scene, shapes);
     scene.multiSelectMode = false;
     scene.orbitAngles.distance = newObjectOrbitDistance;
     return AddNewObject(scene, false, std::move(morph))
-               ? TellLosses(scene, before, Done("COMPILE TO MORPH"))
+               ? TellLosses(scene, before, Done("COMPILE TO MORPH"), {.vertexKeys = -newKeys})
                : TooManyObjects(false);
 }
 
@@ -201,8 +201,7 @@ Outcome ExpandMorph(Edit& edit) {
     }
 
     const bool isInsideOut = IsStoredInsideOut(scene, source.front());
-    Belongings before = CountBelongings(scene);
-    before.vertexKeys = 0; // they become objects
+    const Belongings before = CountBelongings(scene);
     DeleteObjects(scene, source);
     const float spacing = spacingInRadii * ObjectRadius(*morph);
     const int first = WorldObjectCount(scene);
@@ -224,7 +223,8 @@ Outcome ExpandMorph(Edit& edit) {
     }
     scene.editTargetAdded = false;
     scene.selectedObjectIndex = {first, -1};
-    return TellLosses(scene, before, Done("EXPAND MORPH"));
+    // They have become objects.
+    return TellLosses(scene, before, Done("EXPAND MORPH"), {.vertexKeys = before.vertexKeys});
 }
 
 Outcome RemoveVertexKeys(Edit& edit) {

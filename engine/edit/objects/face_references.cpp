@@ -3,6 +3,7 @@
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/mesh/mirror_planes.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/vertex_helpers.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -66,8 +67,7 @@ Outcome ResetFacesAndColours(Edit& edit, bool wholeTable) {
         ClearReferences(mesh);
         for (ObjectVertex& vertex : mesh.vertices) {
             if (SkeletonOf(scene, object) == nullptr) {
-                vertex.bones = {}; // those that a former figure left
-                SetVertexColour(vertex, {1, 1, 1, 1});
+                DropBones(vertex, {1, 1, 1, 1}); // a former figure may have left some
             }
         }
         mesh.changed = true;

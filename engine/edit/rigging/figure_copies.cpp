@@ -8,6 +8,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/vertex_helpers.h"
 #include "engine/modeller/rigging/near_points.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
@@ -27,8 +28,7 @@ std::unique_ptr<Object3D> CopyInPose(const Object3D& mesh, Skeleton& tree, int k
     copy->keys.clear();
     MoveIntoPose(*copy, tree);
     for (ObjectVertex& vertex : copy->vertices) {
-        vertex.bones = {};
-        SetVertexColour(vertex, {1, 1, 1, 1});
+        DropBones(vertex, {1, 1, 1, 1});
     }
     ComputeVertexNormals(*copy);
     InvertFaceOrientationAndNormals(*copy);

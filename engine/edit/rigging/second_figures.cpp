@@ -180,8 +180,7 @@ Outcome MergeSecondFigure(Edit& edit, int node) {
     if (shift + added > maximumBones || tree.bones[node].children.size() >= maximumBoneChildren) {
         return Refused("There is no room for so many bones.");
     }
-    Belongings before = CountBelongings(scene);
-    before.bones = before.poses = 0; // the first figure gets those of the second
+    const Belongings before = CountBelongings(scene);
     MovePivot(edit, objects->second, PlaceOf(objects->mesh));
     for (ObjectVertex& vertex : objects->secondMesh.vertices) {
         for (uint16_t& bone : vertex.bones) {
@@ -196,7 +195,8 @@ Outcome MergeSecondFigure(Edit& edit, int node) {
     DeleteWorldObject(scene, objects->second.index);
     MakeCurrent(scene, *FindObjectById(scene, id));
     scene.selectedObjectIndex[1] = scene.selectedObjectIndex[0];
-    return TellLosses(scene, before, Done());
+    // The first figure has those of the second now.
+    return TellLosses(scene, before, Done(), {.bones = before.bones, .poses = before.poses});
 }
 
 Outcome GraftSecondObject(Edit& edit, int node, bool atNode) {

@@ -4,6 +4,7 @@
 
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/vertex_helpers.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -37,8 +38,8 @@ void BakeVertexTextureColours(const SceneTextures& textures, Object3D& mesh) {
             ObjectVertex& vertex = mesh.vertices[corner];
             const bool hasColour = !picture.pixels.empty() && !picture.grey &&
                                    std::isfinite(vertex.u) && std::isfinite(vertex.v);
-            vertex.bones = {}; // those that a former figure left
-            SetVertexColour(vertex, hasColour ? ColourAt(picture, vertex) : Vec4{1, 1, 1, 1});
+            // A former figure may have left some.
+            DropBones(vertex, hasColour ? ColourAt(picture, vertex) : Vec4{1, 1, 1, 1});
         }
     }
 }

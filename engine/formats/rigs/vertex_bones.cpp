@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/formats/model/model_skin.h"
+#include "engine/mesh/vertex_helpers.h"
 
 void AssignVertexBone(ObjectVertex& vertex, int bone, float weight) {
     const auto lightest = std::ranges::min_element(vertex.weights);
@@ -16,8 +17,7 @@ void FinishVertexBones(ModelNode& node) {
     node.boundByFile = node.skeleton != nullptr;
     for (ObjectVertex& vertex : node.object->vertices) {
         if (!node.boundByFile) {
-            vertex.bones = {};
-            vertex.weights = {};
+            DropBones(vertex, {});
             continue;
         }
         std::array<BoneWeight, 4> weights;
