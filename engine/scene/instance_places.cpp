@@ -67,3 +67,7 @@ void TakeShape(SceneRecord& scene, ObjectRef instance, std::unique_ptr<Object3D>
     own = std::move(*shape); // its body goes on, and its buffers until the new shape has some
     scene.addedStates[instance.index].cloneOcclusion = {};
 }
+
+void ForgetOtherObjects(Object3D& object) {
+    object.impostorIndex = object.collisionSource = object.worldIndex = -1;
+}

@@ -22,3 +22,6 @@ void GiveOwnShape(SceneRecord& scene, ObjectRef instance);
 void KeepShownShape(SceneRecord& scene, ObjectRef instance);
 // Like that, with a shape from elsewhere.
 void TakeShape(SceneRecord& scene, ObjectRef instance, std::unique_ptr<Object3D> shape);
+// For a mesh that goes to another scene, or comes back later: the objects that it names aren't
+// there.
+void ForgetOtherObjects(Object3D& object);

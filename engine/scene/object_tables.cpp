@@ -652,7 +652,7 @@ std::optional<ObjectRef> ConvertObject(SceneRecord& scene, ObjectRef object) {
     // The track may not know the object yet, and takes its place from the mesh.
     FollowObjects(scene.keyframeTrack, AnimatedSceneOf(scene));
     std::unique_ptr<Object3D> mesh = TakeMesh(scene, object);
-    mesh->impostorIndex = mesh->collisionSource = mesh->worldIndex = -1;
+    ForgetOtherObjects(*mesh);
     const ObjectRef converted = {!object.added, AddObject(scene, !object.added, std::move(mesh))};
     HandOver(scene, object, converted);
     DeleteObject(scene, object);

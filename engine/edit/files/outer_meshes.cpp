@@ -2,6 +2,7 @@
 
 #include "engine/animation/keyframe_track.h"
 #include "engine/mesh/object3d.h"
+#include "engine/scene/instance_places.h"
 #include "engine/scene/scene_objects.h"
 #include "engine/scene/scene_record.h"
 
@@ -10,7 +11,7 @@ std::unique_ptr<Object3D> CopyOuterMesh(SceneRecord& scene, ObjectRef object) {
     std::unique_ptr<Object3D> copy =
         IsStoredInsideOut(scene, object) ? DuplicateObjectFlipped(shown) : DuplicateObject3D(shown);
     copy->name = ObjectOf(scene, object).name;
-    copy->impostorIndex = copy->worldIndex = -1;
+    ForgetOtherObjects(*copy);
     PutObject(*copy, PlaceOf(ObjectOf(scene, object)));
     return copy;
 }

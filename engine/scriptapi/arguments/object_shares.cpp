@@ -82,6 +82,6 @@ std::unique_ptr<Object3D> CopyShownMesh(SceneRecord& scene, int object) {
     if (placed.name != "TAG") { // as all instances are named that scripts make
         copy->name = placed.name;
     }
-    copy->impostorIndex = copy->collisionSource = -1;
+    ForgetOtherObjects(*copy);
     return copy;
 }

@@ -24,8 +24,18 @@ void SetCloneCount(SceneRecord& scene, int count) {
     }
     while (std::ssize(scene.clones) < count && !beyond.empty()) {
         moveLast(beyond, scene.clones);
+        ForgetMissingObjects(scene, scene.clones.back());
     }
     scene.clones.resize(count);
+}
+
+void ForgetMissingObjects(const SceneRecord& scene, Clone& clone) {
+    if (!SourceRefOfClone(scene, clone)) {
+        clone.source = -1;
+    }
+    if (!IsWorldObject(scene, clone.insider)) {
+        clone.insider = -1;
+    }
 }
 
 void ResetClones(SceneRecord& scene) {

@@ -10,7 +10,9 @@ struct SceneRecord;
 
 // From 0 to maximumClones. Clones beyond the count keep what they were, for when it grows again.
 void SetCloneCount(SceneRecord& scene, int count);
-// Those too.
+// For a clone that was put aside: objects that it names may have gone meanwhile.
+void ForgetMissingObjects(const SceneRecord& scene, Clone& clone);
+// Those beyond the count too.
 void ResetClones(SceneRecord& scene);
 
 // No value: the clone is free, or its source is gone.

@@ -49,6 +49,9 @@ void SaveToBank(SceneRecord& scene, std::vector<Clone>& bank) {
 void RestoreFromBank(SceneRecord& scene, std::vector<Clone>& bank) {
     SetCloneCount(scene, static_cast<int>(bank.size()));
     scene.clones = bank;
+    for (Clone& clone : scene.clones) {
+        ForgetMissingObjects(scene, clone);
+    }
 }
 
 void FreeBank(SceneRecord&, std::vector<Clone>& bank) {

@@ -6,6 +6,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/runtime/formulas/equation_surface.h"
 #include "engine/runtime/volumes/implicit_surface.h"
+#include "engine/scene/instance_places.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
 #include "engine/script/gate.h"
@@ -131,9 +132,10 @@ std::unique_ptr<Object3D> MakeSurface(const ScriptCall& call, int argument) {
                     std::clamp(corner.z, -widest, widest)};
     };
     const NurbsBounds& box = ThreadShare<NurbsBounds>(call);
+    const Vec3 a = limited(box.nurbsBoundsMin), b = limited(box.nurbsBoundsMax); // in any order
     std::unique_ptr<Object3D> surface = BuildImplicitSurface(
-        {.lowerCorner = limited(box.nurbsBoundsMin),
-         .upperCorner = limited(box.nurbsBoundsMax),
+        {.lowerCorner = {std::min(a.x, b.x), std::min(a.y, b.y), std::min(a.z, b.z)},
+         .upperCorner = {std::max(a.x, b.x), std::max(a.y, b.y), std::max(a.z, b.z)},
          .cellSize = std::max(smallestCell, cellOfDivision * call.Float(argument)),
          .isoLevel = call.Float(argument + 1),
          .surfaceFunction = sample});
@@ -232,6 +234,7 @@ int32_t NewFromBank(ScriptCall& call) {
     StockScope stock(CurrentScene(call), *call.session->workbench);
     std::unique_ptr<Object3D> copy = DuplicateObject3D(*BankOf(call, bank));
     PutObject(*copy, {});
+    ForgetOtherObjects(*copy); // they may be gone
     stock.PlaceTextures(*copy);
     return AppendAdded(call, std::move(copy));
 }

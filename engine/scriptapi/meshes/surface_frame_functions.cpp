@@ -33,6 +33,7 @@ void SearchObject(QuadSearch& search, ObjectRef object) {
         search.nearest = *hit;
         search.nearest.point = Transformed(hit->point, back);
         search.nearest.normal = Transformed(hit->normal, Mat4RotationPart(back, turn));
+        Vec3Normalize(search.nearest.normal); // scripts give faces any, and scale objects
         search.side = side;
     }
 }

@@ -4,6 +4,7 @@
 #include "engine/game/scene_switches.h"
 #include "engine/game/secondary_scenes.h"
 #include "engine/mesh/object_storage.h"
+#include "engine/scene/instance_places.h"
 #include "engine/scene/object_fields.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_bounds.h"
@@ -26,7 +27,7 @@ bool CheckObject(const ScriptCall& call, int argument, const SceneRecord& scene,
 // In the place of an object that exists, or at the end. Returns its number; -1: the table is full.
 int PutObject(const ScriptCall& call, SceneRecord& scene, Table table, int place,
               std::unique_ptr<Object3D> mesh) {
-    mesh->impostorIndex = -1; // its source has stayed behind
+    ForgetOtherObjects(*mesh); // they have stayed behind
     if (place != atEnd) {
         (table == added ? ReplaceAddedObject : ReplaceWorldObject)(scene, place, std::move(mesh));
         return place;

@@ -76,18 +76,24 @@ int32_t Backup(ScriptCall& call) {
     return 0;
 }
 
-// An object that is still there keeps its baked light, and its place in memory.
-void RestoreTable(SceneRecord& scene, bool added, const std::vector<BackupObject>& backup) {
+void RestoreCount(SceneRecord& scene, bool added, size_t count) {
     const auto& table = added ? scene.addedObjects : scene.worldObjects;
-    while (table.size() > backup.size()) {
+    while (table.size() > count) {
         (added ? DeleteAddedObject : DeleteWorldObject)(scene, static_cast<int>(table.size()) - 1);
     }
+    while (table.size() < count) {
+        auto empty = std::make_unique<Object3D>();
+        const int object = added ? AddAddedObject(scene, std::move(empty))
+                                 : AddWorldObject(scene, std::move(empty));
+        (added ? scene.addedAnimated : scene.worldAnimated)[object] = 0; // it has no keys
+    }
+}
+
+// An object that is still there keeps its baked light, and its place in memory.
+void RestoreTable(SceneRecord& scene, bool added, const std::vector<BackupObject>& backup) {
     for (ObjectRef object = {added, 0}; object.index < std::ssize(backup); object.index++) {
         std::unique_ptr<Object3D> mesh = CopyWholeObject(*backup[object.index].mesh);
-        if (!ObjectExists(scene, object)) {
-            added ? AddAddedObject(scene, std::move(mesh)) : AddWorldObject(scene, std::move(mesh));
-            (added ? scene.addedAnimated : scene.worldAnimated)[object.index] = 0; // it has no keys
-        } else if (StateOf(scene, object).id == backup[object.index].id) {
+        if (StateOf(scene, object).id == backup[object.index].id) {
             ObjectOf(scene, object) = std::move(*mesh);
             ObjectOf(scene, object).changed = true;
         } else {
@@ -112,6 +118,9 @@ int32_t Restore(ScriptCall& call) {
         const DeviceLight& light = backup->lights[i];
         SetLight(device, i, light.position, light.color.x, light.color.y, light.color.z,
                  light.attenuation, light.range);
+    }
+    for (const bool added : {false, true}) { // first all of them, as they name each other
+        RestoreCount(scene, added, backup->tables[added].size());
     }
     for (const bool added : {false, true}) {
         RestoreTable(scene, added, backup->tables[added]);

@@ -1,0 +1,61 @@
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_claims.h"
+#include "engine/scene/scene_record.h"
+#include "engine/scriptapi/all/script_functions.h"
+#include "engine/scriptapi/arguments/scene_arguments.h"
+#include "engine/scriptapi/testing/tests/test_game.h"
+#include "platform/basics/joined_text.h"
+
+namespace {
+
+int32_t IsSceneSound(ScriptCall& call) {
+    return CheckScene(CurrentScene(call));
+}
+
+} // namespace
+
+// They are brought back, or into another scene, without those that they name.
+TEST(KeptObjects, NameNoMissingOnes) {
+    struct Case {
+        const char* name;
+        const char* statements;
+        const char* logged;
+    };
+    for (const Case& c :
+         {Case{"clones of a bank",
+               "bankClonesSet(3); SceneClean(1, 0, 1, 1, 1); bankClonesGet(3); "
+               "LOGall(getNumClones(), getCloneWO(0), isSceneSound());",
+               "4 -1 1"},
+          Case{"clones beyond the count",
+               "setNBClones(0); SceneClean(1, 0, 1, 1, 1); setNBClones(4); "
+               "LOGall(getCloneWO(0), isSceneSound());",
+               "-1 1"},
+          Case{"an object of a bank",
+               "setObjectBank3(1); SceneClean(0, 1, 1, 1, 1); "
+               "LOGall(newObjectBank3(), isSceneSound());",
+               "3 1"},
+          Case{"all objects",
+               "backupSceneData(); SceneClean(0, 0, 1, 1, 1); newObjectWorld(3, 1); "
+               "restoreSceneData(); LOGall(nbWO(), nbWOADD(), isSceneSound());",
+               "2 3 1"},
+          Case{"an object for another scene",
+               "secondarySceneClassFromString(0, \"void OPEN() { "
+               "LOGall(downloadWorldToScene(0), isSceneSound()); } void LOOP() {} "
+               "void CLOSE() {}\");",
+               "0 1"}}) {
+        SCOPED_TRACE(c.name);
+        TestGame game({.bind = BindScriptFunctions});
+        static constexpr ScriptApiEntry isSceneSound[] = {{"int isSceneSound()", IsSceneSound}};
+        AddScriptFunctions(game.session.script->api, isSceneSound);
+        game.Compile(Joined("void OPEN() {} void LOOP() { ", c.statements, " } void CLOSE() {}"));
+        game.Start();
+        for (const auto* table : {&game.scene.worldObjects, &game.scene.addedObjects}) {
+            for (const auto& object : *table) {
+                object->worldIndex = 1;
+                object->collisionSource = 2;
+            }
+        }
+        game.Frames(1);
+        EXPECT_THAT(game.logged, testing::ElementsAre(c.logged));
+    }
+}
