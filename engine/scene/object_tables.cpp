@@ -288,40 +288,6 @@ void Reorder(Table& table, const std::vector<int>& order) {
     table = std::move(reordered);
 }
 
-// The order lists old numbers, each once. Objects that it leaves out are deleted.
-void ReorderObjects(SceneRecord& scene, bool added, const std::vector<int>& order) {
-    const int count = added ? AddedObjectCount(scene) : WorldObjectCount(scene);
-    NewNumbers renumber = {std::vector<int>(count, -1)};
-    for (size_t i = 0; i < order.size(); i++) {
-        renumber.numbers[order[i]] = static_cast<int>(i);
-    }
-    if (order.size() < renumber.numbers.size()) {
-        ForgetMesh(scene, nullptr);
-    }
-    FollowObjects(scene.keyframeTrack, AnimatedSceneOf(scene));
-    if (added) {
-        Reorder(scene.addedObjects, order);
-        Reorder(scene.addedAnimated, order);
-        Reorder(scene.addedProps, order);
-        Reorder(scene.addedStates, order);
-        Reorder(scene.keyframeTrack.addedObjects, order);
-        RenumberAddedObjects(scene, renumber);
-    } else {
-        Reorder(scene.worldObjects, order);
-        Reorder(scene.worldSkeletons, order);
-        Reorder(scene.worldAnimated, order);
-        Reorder(scene.worldStates, order);
-        Reorder(scene.keyframeTrack.worldObjects, order);
-        scene.worldBoxes.reset();
-        RenumberWorldObjects(scene, renumber);
-    }
-    RenumberAllMarkers(scene, added, renumber);
-    if (scene.editTargetAdded == added && !scene.vegetalEditMode) {
-        std::ranges::for_each(scene.selectedObjectIndex, renumber);
-    }
-    assert(CheckScene(scene));
-}
-
 std::unique_ptr<Object3D>& MeshEntry(SceneObjects& scene, ObjectRef object) {
     return (object.added ? scene.addedObjects : scene.worldObjects)[object.index];
 }
@@ -630,6 +596,39 @@ void DeleteSceneLight(SceneRecord& scene, int light) {
             RemoveStoredLight(object->secondLightSlots, {light, last});
         }
     }
+}
+
+void ReorderObjects(SceneRecord& scene, bool added, const std::vector<int>& order) {
+    const int count = added ? AddedObjectCount(scene) : WorldObjectCount(scene);
+    NewNumbers renumber = {std::vector<int>(count, -1)};
+    for (size_t i = 0; i < order.size(); i++) {
+        renumber.numbers[order[i]] = static_cast<int>(i);
+    }
+    if (order.size() < renumber.numbers.size()) {
+        ForgetMesh(scene, nullptr);
+    }
+    FollowObjects(scene.keyframeTrack, AnimatedSceneOf(scene));
+    if (added) {
+        Reorder(scene.addedObjects, order);
+        Reorder(scene.addedAnimated, order);
+        Reorder(scene.addedProps, order);
+        Reorder(scene.addedStates, order);
+        Reorder(scene.keyframeTrack.addedObjects, order);
+        RenumberAddedObjects(scene, renumber);
+    } else {
+        Reorder(scene.worldObjects, order);
+        Reorder(scene.worldSkeletons, order);
+        Reorder(scene.worldAnimated, order);
+        Reorder(scene.worldStates, order);
+        Reorder(scene.keyframeTrack.worldObjects, order);
+        scene.worldBoxes.reset();
+        RenumberWorldObjects(scene, renumber);
+    }
+    RenumberAllMarkers(scene, added, renumber);
+    if (scene.editTargetAdded == added && !scene.vegetalEditMode) {
+        std::ranges::for_each(scene.selectedObjectIndex, renumber);
+    }
+    assert(CheckScene(scene));
 }
 
 void MoveObjectInTable(SceneRecord& scene, ObjectRef object, int number) {

@@ -67,6 +67,8 @@ void DeleteSceneLight(SceneRecord& scene, int light);
 
 // Within its table: those in between move by one number. Numbers that don't exist are ignored.
 void MoveObjectInTable(SceneRecord& scene, ObjectRef object, int number);
+// All at once. The order lists the old numbers, each once; objects that it leaves out are deleted.
+void ReorderObjects(SceneRecord& scene, bool added, const std::vector<int>& order);
 
 // To the end of the other table; the last object of its own takes its place. It takes along its
 // mesh, the places in its keys, its navigation markers and the KeptObjectState. What only its old

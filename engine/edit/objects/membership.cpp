@@ -1,6 +1,7 @@
 #include "engine/edit/objects/membership.h"
 
 #include <algorithm>
+#include <numeric>
 #include <set>
 
 #include "engine/edit/core/fixed_messages.h"
@@ -139,9 +140,13 @@ Outcome ConvertToAdded(Edit& edit, bool toFirst, bool fromMenu) {
         mesh.changed = true;
         StateOf(scene, object).selected = areMany;
         selected = {id == currentId ? object.index : selected[0], object.index};
-        if (toFirst) {
-            MoveObjectInTable(scene, object, 0);
-        }
+    }
+    if (toFirst) { // the last one comes first
+        std::vector<int> order(AddedObjectCount(scene));
+        std::iota(order.begin(), order.end(), 0);
+        std::ranges::rotate(order, order.end() - std::ssize(targets));
+        std::reverse(order.begin(), order.begin() + std::ssize(targets));
+        ReorderObjects(scene, true, order);
     }
     KeepSourcesOfInstances(scene); // the new ones may have the name of a source
     scene.editTargetAdded = true;

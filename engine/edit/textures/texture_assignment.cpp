@@ -98,8 +98,8 @@ bool ObjectUsesTexture(const SceneRecord& scene, int object, int texture) {
 }
 
 // The order that exchanging each pair in the wrong order gives.
-std::vector<ObjectId> OrderByKeys(std::vector<std::pair<bool, ObjectId>> keyed) {
-    std::vector<ObjectId> order;
+std::vector<int> OrderByKeys(std::vector<std::pair<bool, int>> keyed) {
+    std::vector<int> order;
     for (size_t i = 0; i < keyed.size(); i++) {
         for (size_t j = i + 1; j < keyed.size() && keyed[i].first; j++) {
             if (!keyed[j].first) {
@@ -178,15 +178,10 @@ Outcome SortObjectsByTexture(Edit& edit, int texture) {
     if (scene.addedObjects.empty()) {
         return NothingToDo();
     }
-    std::vector<std::pair<bool, ObjectId>> keyed;
+    std::vector<std::pair<bool, int>> keyed;
     for (int i = 0; i < AddedObjectCount(scene); i++) {
-        keyed.emplace_back(ObjectUsesTexture(scene, i, texture), scene.addedStates[i].id);
+        keyed.emplace_back(ObjectUsesTexture(scene, i, texture), i);
     }
-    const std::vector<ObjectId> order = OrderByKeys(std::move(keyed));
-    for (int place = 0; place < std::ssize(order); place++) {
-        if (scene.addedStates[place].id != order[place]) {
-            MoveObjectInTable(scene, *FindObjectById(scene, order[place]), place);
-        }
-    }
+    ReorderObjects(scene, true, OrderByKeys(std::move(keyed)));
     return Done();
 }
