@@ -360,6 +360,7 @@ TEST_F(Players, StartsWithTheSkyAndWholeTargets) {
         EXPECT_EQ(made.target->color->width, made.width) << target;
     }
     ASSERT_TRUE(Play(1)) << player->error;
+    RunShare<DrawCallbacks>(player->session).singleEyeFunction = {};
     HeadsetFrame frame;
     headset.BeginFrame(frame);
     ASSERT_NE(player->PlayerRenderEye(frame.eyes[0], 0), nullptr);
