@@ -15,7 +15,7 @@ namespace {
 GpuSlice UploadArray(RenderDevice& device, UploadedArray& array, std::span<const std::byte> data,
                      bool everyFrame) {
     const bool isThere =
-        !everyFrame || (array.frame == device.frameNumber && array.slice.size >= data.size());
+        !everyFrame || (array.part == device.partNumber && array.slice.size >= data.size());
     if (!array.changed && isThere) {
         return array.slice;
     }
@@ -30,7 +30,7 @@ GpuSlice UploadArray(RenderDevice& device, UploadedArray& array, std::span<const
         array.buffer = gpu.CreateBuffer(data);
         array.slice = {array.buffer.get(), 0, static_cast<uint32_t>(data.size())};
     }
-    array.frame = device.frameNumber;
+    array.part = device.partNumber;
     array.changed = array.slice.buffer == nullptr && !data.empty(); // no memory: try again
     return array.slice;
 }
@@ -128,7 +128,7 @@ void DrawPasses(EffectDraw& drawing, DrawStates states) {
     RenderDevice& device = drawing.device;
     EffectObject& effect = *drawing.effectBuffer.effect;
     GpuDraw& draw = drawing.draw;
-    CommitEffectConstants(effect, *device.gpu, device.frameNumber);
+    CommitEffectConstants(effect, *device.gpu, device.partNumber);
     draw.vertex = effect.vertex.input;
     draw.pixel = effect.pixel.input;
     const auto [bias, colors] =
@@ -277,11 +277,10 @@ void DrawVertexBuffer(RenderDevice& device) {
         return;
     }
     CountDraw(device.statistics, *buffer);
-    // A script may draw for ever without presenting, and a frame's data would grow without limit.
-    constexpr int longestFrame = 1 << 16;
-    if (device.statistics.draws % longestFrame == 0) {
-        device.status = device.gpu->EndFrame();
-        device.frameNumber++;
+    if (--device.drawsLeftInPart < 0) {
+        device.status = device.gpu->EndFrame(); // waits for the part before the last one
+        device.partNumber++;
+        device.drawsLeftInPart = nextPartDraws;
     }
     GpuTarget* target = CurrentTarget(device);
     if (target == nullptr || (!device.renderTargetsEnabled && !IsTargetScreen(device))) {

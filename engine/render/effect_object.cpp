@@ -234,12 +234,12 @@ void SetParameterTexture(EffectParameterHandle* parameter,
     }
 }
 
-void CommitEffectConstants(EffectObject& effect, GpuDevice& gpu, uint64_t frame) {
+void CommitEffectConstants(EffectObject& effect, GpuDevice& gpu, uint64_t part) {
     for (EffectStageValues* stage : {&effect.vertex, &effect.pixel}) {
-        if (!stage->constants.empty() && (stage->constantsChanged || stage->frame != frame)) {
+        if (!stage->constants.empty() && (stage->constantsChanged || stage->part != part)) {
             stage->input.constants = gpu.PushData(std::as_bytes(std::span(stage->constants)));
             stage->constantsChanged = false;
-            stage->frame = frame;
+            stage->part = part;
         }
     }
 }

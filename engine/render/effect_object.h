@@ -40,7 +40,7 @@ struct EffectParameterHandle {
 struct EffectStageValues {
     std::vector<float> constants;
     bool constantsChanged = true; // since they were given to the GPU
-    uint64_t frame = 0;           // in which the GPU got them
+    uint64_t part = 0;            // of a frame, in which the GPU got them
     GpuStageInput input;          // as draws pass it on
     std::array<std::shared_ptr<const GpuTexture>, gpuTextureCount> textures; // that input names
 };
@@ -179,5 +179,5 @@ void SetParameterMatrixArray(EffectParameterHandle* parameter, int first,
 void SetParameterTexture(EffectParameterHandle* parameter,
                          const std::shared_ptr<const GpuTexture>& texture);
 
-// Gives the constants that changed to the GPU, for draws of this frame.
-void CommitEffectConstants(EffectObject& effect, GpuDevice& gpu, uint64_t frame);
+// Gives the constants that changed to the GPU, for draws of this part of a frame.
+void CommitEffectConstants(EffectObject& effect, GpuDevice& gpu, uint64_t part);

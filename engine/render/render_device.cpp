@@ -173,6 +173,8 @@ float PresentFrame(RenderDevice& device) {
     device.status = isShown ? device.gpu->Present(*device.swapChain, *device.screen->color)
                             : device.gpu->EndFrame();
     device.frameNumber++;
+    device.partNumber++;
+    device.drawsLeftInPart = firstPartDraws;
     const double now = ClockSeconds();
     device.frameRate = FrameRate(now - device.lastPresentSeconds);
     device.lastPresentSeconds = now;

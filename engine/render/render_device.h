@@ -73,6 +73,11 @@ struct EffectSources {
     std::map<std::string, std::weak_ptr<EffectObject>, std::less<>> effects;
 };
 
+// Scripts can draw for ever in one frame, a thousand times faster than the GPU. Parts keep it close
+// behind. Usual frames have one.
+constexpr int firstPartDraws = 1024;
+constexpr int nextPartDraws = 256;
+
 struct RenderDevice {
     RenderDevice();
     RenderDevice(const RenderDevice&) = delete;
@@ -92,6 +97,9 @@ struct RenderDevice {
     GpuWindow window;
     GpuStatus status = GpuStatus::Ok; // of the last frame
     uint64_t frameNumber = 1;
+    // The GPU gets long frames in parts. What was uploaded for one part alone is gone in the next.
+    uint64_t partNumber = 1;
+    int drawsLeftInPart = firstPartDraws; // in a batch each quad counts
 
     // The screen, which is shown when a frame is presented, and the other targets.
     int screenWidth = 1024;

@@ -107,7 +107,7 @@ struct DrawRange {
 struct UploadedArray {
     std::unique_ptr<GpuBuffer> buffer;
     GpuSlice slice;
-    uint64_t frame = 0;  // in which the slice is valid, when there is no buffer
+    uint64_t part = 0;   // of a frame, in which the slice is valid, when there is no buffer
     bool changed = true; // since the last upload
 };
 

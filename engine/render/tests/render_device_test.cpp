@@ -100,23 +100,45 @@ TEST_F(Device, LogsIntoTheGivenFolder) {
 }
 
 // Draws can be looked at without a GPU.
-TEST(DeviceWithoutGpu, RecordsItsDraws) {
+class DeviceWithoutGpu : public testing::Test {
+protected:
+    void SetUp() override {
+        auto recording = std::make_unique<RecordingGpuDevice>();
+        calls = &recording->calls;
+        device.gpu = std::move(recording);
+        device.options.programFolder = "missing";
+        ASSERT_TRUE(CreateOrResizeDevice(device, 64, 64));
+        buffer = MakeRectangle(device, bufferPosition | bufferColor, -1, 1, 0, 0);
+        VertexBufferSetDevice(effect, device);
+        ASSERT_FALSE(VertexBufferSetEffect(effect,
+                                           "[VERTEXFORMAT] XYZ [TECHNIQUE] Model3 [PASS0] "
+                                           "[POSITION] oPos = iPos; "
+                                           "[SHADER] Out = vec4(1,1,1,1); [END]"));
+    }
+
     RenderDevice device;
-    auto recording = std::make_unique<RecordingGpuDevice>();
-    const std::vector<GpuCall>& calls = recording->calls;
-    device.gpu = std::move(recording);
-    device.options.programFolder = "missing";
-    ASSERT_TRUE(CreateOrResizeDevice(device, 64, 64));
-    const auto buffer = MakeRectangle(device, bufferPosition | bufferColor, -1, 1, 0, 0);
-    const auto effect = std::make_shared<VertexBuffer>();
-    VertexBufferSetDevice(*effect, device);
-    ASSERT_FALSE(VertexBufferSetEffect(*effect,
-                                       "[VERTEXFORMAT] XYZ [TECHNIQUE] Model3 [PASS0] "
-                                       "[POSITION] oPos = iPos; "
-                                       "[SHADER] Out = vec4(1,1,1,1); [END]"));
-    Draw(device, *buffer, effect.get());
-    ASSERT_EQ(calls.back().kind, GpuCallKind::Draw);
-    EXPECT_EQ(calls.back().draw.count, 6u);
-    EXPECT_EQ(RecordedState(calls.back().draw).cull, GpuCull::Back);
+    const std::vector<GpuCall>* calls = nullptr;
+    std::shared_ptr<VertexBuffer> buffer;
+    VertexBuffer effect;
+};
+
+TEST_F(DeviceWithoutGpu, RecordsItsDraws) {
+    Draw(device, *buffer, &effect);
+    ASSERT_EQ(calls->back().kind, GpuCallKind::Draw);
+    EXPECT_EQ(calls->back().draw.count, 6u);
+    EXPECT_EQ(RecordedState(calls->back().draw).cull, GpuCull::Back);
     EXPECT_EQ(FrameRate(0.02), 50);
+}
+
+// Else an endless script piles up work that the GPU is busy with long after the stop.
+TEST_F(DeviceWithoutGpu, GetsLongFramesInParts) {
+    int waiting = 0, mostWaiting = 0;
+    for (int i = 0; i < 5000; i++) {
+        Draw(device, *buffer, &effect);
+    }
+    for (const GpuCall& call : *calls) {
+        waiting = call.kind == GpuCallKind::EndFrame ? 0 : waiting + 1;
+        mostWaiting = std::max(mostWaiting, waiting);
+    }
+    EXPECT_LT(mostWaiting, 1100);
 }

@@ -59,7 +59,7 @@ void Add(CasterNotes& notes, const void* data, size_t size) {
 }
 
 void NoteChanges(CasterNotes& notes, const UploadedArray& array) {
-    const uint64_t lastChange = array.changed ? 0 : array.frame;
+    const uint64_t lastChange = array.changed ? 0 : array.part;
     Add(notes, &lastChange, sizeof(lastChange));
 }
 
