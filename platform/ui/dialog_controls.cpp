@@ -38,6 +38,14 @@ public:
     QSize minimumSizeHint() const override { return sizeHint(); }
 };
 
+// Input methods leave one alone that can only be read. Qt lets them write into it.
+class TextBox : public Compact<QPlainTextEdit> {
+protected:
+    QVariant inputMethodQuery(Qt::InputMethodQuery query) const override {
+        return query == Qt::ImEnabled ? !isReadOnly() : QPlainTextEdit::inputMethodQuery(query);
+    }
+};
+
 // Shows no more digits than a float has, and takes a comma for the point.
 class FloatEdit : public Compact<QDoubleSpinBox> {
 public:
@@ -223,7 +231,7 @@ FloatEdit* MakeFloatEdit(DialogState& state, const DialogControl& control) {
 }
 
 QPlainTextEdit* MakeTextBox(DialogState& state, const DialogControl& control) {
-    auto* box = new Compact<QPlainTextEdit>;
+    auto* box = new TextBox;
     box->setReadOnly(control.readOnly);
     box->setTabChangesFocus(!control.typesTab);
     QObject::connect(box, &QPlainTextEdit::textChanged, [&state, id = control.id] {

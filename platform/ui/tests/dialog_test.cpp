@@ -8,6 +8,7 @@
 #include <QtGui/QScreen>
 #include <QtTest/QTest>
 #include <QtWidgets/QApplication>
+#include <QtWidgets/QPlainTextEdit>
 #include <QtWidgets/QPushButton>
 
 using testing::ElementsAre;
@@ -38,6 +39,17 @@ constexpr DialogControl controls[] = {
     {1, ControlKind::DefaultButton, "Ok"},
     {2, ControlKind::Button, "Forget"},
 };
+
+TEST_F(DialogTest, InputMethodsWriteIntoNoTextThatIsOnlyRead) {
+    for (const bool isRead : {false, true}) {
+        const DialogControl box = {.id = 16, .kind = ControlKind::TextBox, .readOnly = isRead};
+        const auto dialog = OpenDialog({.title = "Text", .controls = std::span(&box, 1)}, {});
+        QInputMethodQueryEvent question(Qt::ImEnabled);
+        QCoreApplication::sendEvent(QApplication::activeModalWidget()->findChild<QPlainTextEdit*>(),
+                                    &question);
+        EXPECT_EQ(question.value(Qt::ImEnabled).toBool(), !isRead);
+    }
+}
 
 // Also when rows appear in an open dialog.
 TEST_F(DialogTest, ClosingButtonsStayOnTheScreen) {
