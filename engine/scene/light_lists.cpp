@@ -136,13 +136,6 @@ std::vector<bool> MarkLightReachWorld(const SceneRecord& scene, std::span<const 
     return FindLinkedWorldObjects(scene, rooms, linkedRoomSteps);
 }
 
-// Also massive things that stand there, such as new balls.
-bool IsOutOfDoors(const SceneRecord& scene, const Object3D& object) {
-    const PositionBox box = CalculatedBoxOf(object);
-    return object.status == exteriorStatus ||
-           (object.status == solidStatus && !IsInRoom(scene, (box.min + box.max) * 0.5f));
-}
-
 void ComputeWorldLightLists(SceneRecord& scene) {
     std::vector<LightCandidates> candidates(scene.worldObjects.size());
     std::vector<bool> isOutOfDoors;

@@ -311,10 +311,12 @@ bool HasEdgeNear(const Object3D& object, const Vec3& lamp, float range, float he
     return false;
 }
 
-// Objects near the lamp that are linked to its room, or stand in what is linked.
+// Objects near the lamp that are linked to its room, or stand in what is linked. Out of doors,
+// these are all that stand there.
 MeshMerger GatherLightShadowCasters(const SceneRecord& scene, const Vec3& lamp, float range) {
     const std::vector<bool> isLinked =
         FindLinkedWorldObjects(scene, FindRoomsOfLight(scene, lamp), linkedRoomSteps);
+    const bool isLampOutside = !IsInRoom(scene, lamp);
     const auto standsInLinked = [&](int object) {
         const Vec3 place = StandingPosition(*scene.worldObjects[object]);
         for (int i = 0; i < WorldObjectCount(scene); i++) {
@@ -331,7 +333,8 @@ MeshMerger GatherLightShadowCasters(const SceneRecord& scene, const Vec3& lamp, 
     ForEachWorldObjectNear(scene, WidenedBox({lamp, lamp}, range), [&](int i) {
         const Object3D& object = *scene.worldObjects[i];
         if ((IsInterior(object) || IsExterior(object)) && IsStillWorldObject(scene, i) &&
-            HasEdgeNear(object, lamp, range, height) && (isLinked[i] || standsInLinked(i))) {
+            HasEdgeNear(object, lamp, range, height) &&
+            (isLinked[i] || (isLampOutside && IsOutOfDoors(scene, object)) || standsInLinked(i))) {
             found.push_back(i);
         }
     });

@@ -430,6 +430,12 @@ bool IsInRoom(const SceneRecord& scene, const Vec3& point) {
     return isInside;
 }
 
+bool IsOutOfDoors(const SceneRecord& scene, const Object3D& object) {
+    const PositionBox box = CalculatedBoxOf(object);
+    return object.status == exteriorStatus ||
+           (object.status == solidStatus && !IsInRoom(scene, (box.min + box.max) * 0.5f));
+}
+
 std::vector<int> FindRoomsOfLight(const SceneRecord& scene, const Vec3& place) {
     int room = -1, ground = -1;
     const auto isEarlier = [](int object, int found) { return found < 0 || object < found; };

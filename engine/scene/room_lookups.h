@@ -8,6 +8,7 @@
 
 #include "engine/scene/light_selection.h"
 
+struct Object3D;
 struct SceneObjects;
 struct SceneRecord;
 
@@ -42,6 +43,8 @@ void ForgetRooms(SceneRecord& scene);
 
 // Else the point is out of doors, whatever stands nearest to it.
 bool IsInRoom(const SceneRecord& scene, const Vec3& point);
+// Whether the object stands there. So do massive ones, such as new balls.
+bool IsOutOfDoors(const SceneRecord& scene, const Object3D& object);
 
 // The room that a lamp belongs to: the one around it, or the exterior if rooms open into it, or the
 // nearest object. Behind the latter come those that don't lose the lamp to it: the ground below,

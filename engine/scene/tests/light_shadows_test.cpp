@@ -116,6 +116,19 @@ TEST_F(LightShadows, OfALamp) {
     EXPECT_TRUE(IsPointOutsideBspVolumes(shadows, {90, 0, 0}));
 }
 
+// The ball is nearest to the lamp, which hangs beyond the border of the ground.
+TEST_F(LightShadows, OfALampWithABallBesideIt) {
+    AddInwardBox(scene, {0, 0, 0}, {4, 4, 4}, exterior);
+    AddInwardBox(scene, {0, 4, 0}, {16, 2, 16}, exterior);
+    AddInwardBox(scene, {10, 0, 3}, {1, 1, 1}, solidMass);
+    ComputeObjectBounds(scene);
+    SetLight(device, 0, {10, 0, 0}, 1, 1, 1, 0.5f, 12);
+    scene.lightCount = 1;
+    BuildLightBsp(scene, 0);
+    ASSERT_NE(scene.lights[0].shadowVolumes, nullptr);
+    EXPECT_FALSE(IsPointOutsideBspVolumes(*scene.lights[0].shadowVolumes, {-5, 0, 0}));
+}
+
 // Its shadow has a hole, too.
 TEST_F(LightShadows, OfAFrame) {
     auto frame = std::make_unique<Object3D>();
