@@ -921,21 +921,26 @@ void DrawEye()
     }
 }
 
-// Not the bare plain that the engine shows without it.
-TEST_F(Players, TheOpenWorldIsSeenInHeadsets) {
-    std::string error;
-    std::optional<std::string> script =
-        ReadTextFile(folders.program + "/script-templates/open-world.txt");
-    ASSERT_TRUE(script);
-    ASSERT_TRUE(player->Start(SaveGame("world.ovq", *std::move(script)), 240, 200, error)) << error;
-    ASSERT_TRUE(Play(2)) << player->error;
-    std::array<ImageBuffer, 2> pictures;
-    for (ImageBuffer& picture : pictures) {
-        ASSERT_NE(player->PlayerRenderEye({.pose = {.position = {0, 1.6f, 0}}}, 0), nullptr);
-        ASSERT_TRUE(ReadBackBuffer(player->device, picture));
-        RunShare<DrawCallbacks>(player->session).singleEyeFunction = {};
+// Not the bare plain that the engine shows without them.
+TEST_F(Players, ReadyMadeScriptsThatDrawThemselvesAreSeenInHeadsets) {
+    for (const char* name : {"open-world", "alpha-beta", "shader-toy"}) {
+        SCOPED_TRACE(name);
+        std::string error;
+        std::optional<std::string> script =
+            ReadTextFile(Joined(folders.program, "/script-templates/", name, ".txt"));
+        ASSERT_TRUE(script);
+        player.emplace(folders, GpuOptions{.softwareDriver = true});
+        ASSERT_TRUE(player->Start(SaveGame("drawn.ovq", *std::move(script)), 240, 200, error))
+            << error;
+        ASSERT_TRUE(Play(2)) << player->error;
+        std::array<ImageBuffer, 2> pictures;
+        for (ImageBuffer& picture : pictures) {
+            ASSERT_NE(player->PlayerRenderEye({.pose = {.position = {0, 1.6f, 0}}}, 0), nullptr);
+            ASSERT_TRUE(ReadBackBuffer(player->device, picture));
+            RunShare<DrawCallbacks>(player->session).singleEyeFunction = {};
+        }
+        EXPECT_GT(MeanDifference(pictures[0], pictures[1]), 10);
     }
-    EXPECT_GT(MeanDifference(pictures[0], pictures[1]), 10);
 }
 
 TEST(PlayerPictures, LookTheSameOverOpenGl) {
