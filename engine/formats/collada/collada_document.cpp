@@ -27,7 +27,7 @@ const ColladaSource& SourceOfInput(ColladaDocument& document, pugi::xml_node inp
     if (isNew) {
         const pugi::xml_node accessor = element.child("technique_common").child("accessor");
         const pugi::xml_node own = element.child("float_array");
-        source.values = FloatsOf(
+        source.values = NumbersOf<double>(
             own ? own : FindElement(document, "float_array", accessor.attribute("source").value()));
         const size_t offset =
             std::min<size_t>(accessor.attribute("offset").as_uint(), source.values.size());

@@ -7,22 +7,25 @@
 #include <pugixml.hpp>
 #include <unordered_map>
 
+#include "engine/formats/model/far_places.h"
 #include "engine/formats/model/model_files.h"
 #include "engine/formats/model/polygon_mesh.h"
 
 // Its faces' `nt` are places in the symbols, which each instance binds to materials.
 struct ColladaMesh : PolygonObject {
     std::vector<std::string_view> symbols;
+    Vec3 place; // vertices with the coordinates of a map are relative to it
 };
 
 // Rows of numbers.
 struct ColladaSource {
-    std::vector<float> values;
+    std::vector<double> values;
     size_t stride = 1;
 
     int Count() const { return static_cast<int>(values.size() / stride); }
     // 0 beyond the row's end.
-    float At(int row, size_t column) const {
+    float At(int row, size_t column) const { return static_cast<float>(ExactAt(row, column)); }
+    double ExactAt(int row, size_t column) const {
         return column < stride ? values[row * stride + column] : 0;
     }
 };

@@ -143,9 +143,12 @@ const ColladaMesh* ReadColladaMesh(ColladaDocument& document, pugi::xml_node geo
     MeshBuild build;
     const ColladaSource& positions =
         SourceOfInput(document, FindInput(meshElement.child("vertices"), "POSITION"));
+    Vec3 place;
     for (int i = 0; i < positions.Count(); i++) {
-        build.mesh.positions.push_back(
-            {positions.At(i, 0), positions.At(i, 1), positions.At(i, 2)});
+        const ExactPoint point = {positions.ExactAt(i, 0), positions.ExactAt(i, 1),
+                                  positions.ExactAt(i, 2)};
+        place = i == 0 ? FarPlaceOf(point) : place;
+        build.mesh.positions.push_back(PointFrom(place, point));
     }
 
     std::vector<std::string_view> symbols;
@@ -172,5 +175,6 @@ const ColladaMesh* ReadColladaMesh(ColladaDocument& document, pugi::xml_node geo
         document.result.reason = faceWithoutVertex;
         return nullptr;
     }
-    return &(document.meshes[{geometry, isMirrored}] = {std::move(*built), std::move(symbols)});
+    return &(
+        document.meshes[{geometry, isMirrored}] = {std::move(*built), std::move(symbols), place});
 }

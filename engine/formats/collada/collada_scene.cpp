@@ -155,9 +155,9 @@ std::optional<Object3D> InstanceOf(SceneBuild& build, const ColladaMesh* mesh,
 
 void AddGeometry(SceneBuild& build, pugi::xml_node geometry, pugi::xml_node instance,
                  const FarMatrix& world) {
-    const auto& [matrix, place] = world;
-    if (auto object = InstanceOf(build, ReadColladaMesh(build.document, geometry, Mirrors(matrix)),
-                                 instance, matrix)) {
+    const ColladaMesh* mesh = ReadColladaMesh(build.document, geometry, Mirrors(world.matrix));
+    const auto [matrix, place] = mesh != nullptr ? FarMatrix{{}, mesh->place} * world : world;
+    if (auto object = InstanceOf(build, mesh, instance, matrix)) {
         MoveModelObject(
             *ModelSceneAddObject(build.document.result.scene, NameOf(geometry), std::move(*object))
                  .object,
@@ -219,8 +219,10 @@ std::vector<SkinJoint> ReadJoints(SceneBuild& build, pugi::xml_node skin, pugi::
         FindElement(document, "source", FindInput(inputs, "JOINT").attribute("source").value());
     std::string_view names =
         source.child_value(source.child("Name_array") ? "Name_array" : "IDREF_array");
-    std::span<const float> inverses =
+    const std::vector<double>& numbers =
         SourceOfInput(document, FindInput(inputs, "INV_BIND_MATRIX")).values;
+    const std::vector<float> matrices(numbers.begin(), numbers.end());
+    std::span<const float> inverses = matrices;
     std::vector<SkinJoint> joints;
     for (std::string_view name; !(name = TakeWord(names)).empty();) {
         const int node = FindJointNode(build, instance, name);
@@ -236,7 +238,7 @@ std::vector<SkinJoint> ReadJoints(SceneBuild& build, pugi::xml_node skin, pugi::
 std::vector<std::vector<BoneWeight>> ReadWeights(ColladaDocument& document, pugi::xml_node element,
                                                  const std::vector<SkinJoint>& joints) {
     const pugi::xml_node weightInput = FindInput(element, "WEIGHT");
-    const std::vector<float>& weights = SourceOfInput(document, weightInput).values;
+    const std::vector<double>& weights = SourceOfInput(document, weightInput).values;
     const size_t weightOffset = weightInput.attribute("offset").as_uint(1) == 0 ? 0 : 1;
     const std::vector<int> pairs = IntsOf(element.child("v"));
     std::vector<std::vector<BoneWeight>> all;
@@ -247,7 +249,8 @@ std::vector<std::vector<BoneWeight>> ReadWeights(ColladaDocument& document, pugi
             const size_t joint = pairs[next + 1 - weightOffset],
                          weight = pairs[next + weightOffset];
             if (joint < joints.size() && joints[joint].bone >= 0 && weight < weights.size()) {
-                all.back().push_back({static_cast<int>(joint), weights[weight]});
+                all.back().push_back(
+                    {static_cast<int>(joint), static_cast<float>(weights[weight])});
             }
         }
     }
@@ -259,9 +262,10 @@ void AddSkin(SceneBuild& build, pugi::xml_node skin, pugi::xml_node instance,
     ColladaDocument& document = build.document;
     build.treePlace = build.treePlace.value_or(farWorld.place);
     const Mat4 world = MatrixFrom(farWorld, *build.treePlace);
-    const Mat4 shape = MatrixOf(FloatsOf(skin.child("bind_shape_matrix")));
+    Mat4 shape = MatrixOf(FloatsOf(skin.child("bind_shape_matrix")));
     const ColladaMesh* mesh = ReadColladaMesh(
         document, GeometryOf(document, skin.attribute("source").value()), Mirrors(shape * world));
+    shape = ComposeMatrix(mesh != nullptr ? mesh->place : Vec3()) * shape;
     std::optional<Object3D> object = InstanceOf(build, mesh, instance, shape * world);
     if (!object) {
         return;

@@ -42,7 +42,8 @@ const FbxNode& FindUvLayer(const FbxMeshEntry& entry) {
 
 // Unpacking or parsing these is most of the time that a large file takes.
 struct MeshArrays {
-    std::optional<std::vector<float>> vertices, uvs;
+    std::optional<std::vector<double>> vertices;
+    std::optional<std::vector<float>> uvs;
     std::optional<std::vector<int32_t>> corners, uvIndices, materials, textureIds;
     // Without these, normals are computed.
     std::vector<float> normals;
@@ -55,7 +56,7 @@ std::optional<MeshArrays> ReadMeshArrays(const FbxNode& node, const FbxNode& uvL
     const FbxNode& normalLayer = FbxChild(node, "LayerElementNormal");
     MeshArrays arrays;
     const std::function<void()> readers[] = {
-        [&] { arrays.vertices = ReadFbxArray<float>(FbxChild(node, "Vertices")); },
+        [&] { arrays.vertices = ReadFbxArray<double>(FbxChild(node, "Vertices")); },
         [&] { arrays.corners = ReadFbxArray<int32_t>(FbxChild(node, "PolygonVertexIndex")); },
         [&] { arrays.uvs = ReadFbxArray<float>(FbxChild(uvLayer, "UV")); },
         [&] { arrays.uvIndices = ReadFbxArray<int32_t>(FbxChild(uvLayer, "UVIndex")); },
@@ -310,7 +311,12 @@ std::optional<FbxGeometry> ReadFbxGeometry(const FbxImportState& state, const Fb
         return std::nullopt;
     }
     FbxGeometry geometry;
-    geometry.mesh.positions = VectorsOf(*arrays->vertices);
+    const std::vector<double>& vertices = *arrays->vertices;
+    for (size_t i = 0; i + 2 < vertices.size(); i += 3) {
+        const ExactPoint point = {vertices[i], vertices[i + 1], vertices[i + 2]};
+        geometry.place = i == 0 && entry.skins.empty() ? FarPlaceOf(point) : geometry.place;
+        geometry.mesh.positions.push_back(PointFrom(geometry.place, point));
+    }
     ReadFbxPolygonVertexIndex(*arrays->corners, geometry.mesh);
     ReadFbxUV(uvLayer, *arrays, geometry.mesh);
     geometry.mesh.normals = VectorsOf(arrays->normals);

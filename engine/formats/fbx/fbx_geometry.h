@@ -18,6 +18,7 @@ struct FbxInfluence {
 
 struct FbxGeometry {
     PolygonMesh mesh;                // a polygon's material is a place in the model's materialList
+    Vec3 place;                      // points with the coordinates of a map are relative to it
     std::vector<int32_t> textureIds; // of each polygon, a place in its textureList, or -1
     std::vector<FbxInfluence> influences; // in the order of the points; empty: it has no skin
 };

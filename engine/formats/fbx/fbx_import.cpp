@@ -91,6 +91,20 @@ std::set<FbxLook> CollectLooks(const FbxImportState& state, std::span<const FbxS
     return looks;
 }
 
+// The way by which the mesh's own place moves it.
+ExactPoint WayOfMesh(const FbxImportState& state, const FbxShownMesh& mesh, const Mat4& world) {
+    const Mat4 turn = FbxGeometricMatrix(state.slots[mesh.slot].transform) * world * state.axes *
+                      FileToSystem(FileAxes::YUp);
+    const Vec3& place = mesh.geometry->place;
+    ExactPoint way;
+    for (size_t axis = 0; axis < way.size(); axis++) {
+        way[axis] = (double{place.x} * turn[axis] + double{place.y} * turn[4 + axis] +
+                     double{place.z} * turn[8 + axis]) *
+                    state.unitScale * centimetresToUnits;
+    }
+    return way;
+}
+
 // Node k shows mesh k as the file was saved. False: one is damaged.
 bool AddMeshNodes(const FbxAssembly& assembly, std::span<const FbxShownMesh> shown,
                   ModelScene& scene) {
@@ -105,11 +119,15 @@ bool AddMeshNodes(const FbxAssembly& assembly, std::span<const FbxShownMesh> sho
     std::atomic<bool> damaged = false;
     ParallelFor(static_cast<int>(shown.size()), 1, [&](int index, int) {
         const auto& [slot, geometry] = shown[index];
-        const Vec3 place =
-            PlaceThatStays(assembly, Transformed(TranslationOf(world[slot]), assembly.toSystem));
-        std::optional<PolygonObject> built =
-            BuildFbxGeometryObject(state, slot, *geometry, assembly.materials,
-                                   {world, assembly.toSystem * ComposeMatrix(-place)});
+        const ExactPoint way = WayOfMesh(state, shown[index], world[slot]);
+        const Vec3 far = FarPlaceOf(way);
+        const Vec3 place = far != Vec3()
+                               ? far
+                               : PlaceThatStays(assembly, Transformed(TranslationOf(world[slot]),
+                                                                      assembly.toSystem));
+        std::optional<PolygonObject> built = BuildFbxGeometryObject(
+            state, slot, *geometry, assembly.materials,
+            {world, assembly.toSystem * ComposeMatrix(PointFrom(place, way))});
         if (!built) {
             damaged = true;
             return;

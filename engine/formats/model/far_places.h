@@ -32,6 +32,11 @@ FarMatrix operator*(const FarMatrix& local, const FarMatrix& parent);
 // The same matrix from another place.
 Mat4 MatrixFrom(const FarMatrix& matrix, const Vec3& place);
 
+// The way from the place to the point.
+inline Vec3 PointFrom(const Vec3& place, const ExactPoint& point) {
+    return {static_cast<float>(point[0] - place.x), static_cast<float>(point[1] - place.y),
+            static_cast<float>(point[2] - place.z)};
+}
 inline ExactPoint ExactSum(const Vec3& a, const Vec3& b) {
     return {static_cast<double>(a.x) + b.x, static_cast<double>(a.y) + b.y,
             static_cast<double>(a.z) + b.z};

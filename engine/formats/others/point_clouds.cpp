@@ -61,12 +61,10 @@ Object3D TrianglesOfPoints(const std::vector<CloudPoint>& points) {
 } // namespace
 
 Vec3 RelativeToOrigin(ScanOrigin& origin, const ExactPoint& point) {
-    const auto [x, y, z] = point;
     if (!origin.place) {
         origin.place = FarPlaceOf(point, origin.far);
     }
-    return {static_cast<float>(x - origin.place->x), static_cast<float>(y - origin.place->y),
-            static_cast<float>(z - origin.place->z)};
+    return PointFrom(*origin.place, point);
 }
 
 std::optional<ExactPoint> TakeExactPoint(std::string_view& line) {

@@ -268,7 +268,9 @@ void FitSize(ModelResult& result) {
             radius = std::max(radius, Vec3Length(Position(vertex)));
         }
     }
-    if (radius > 0 && (radius < smallestSceneRadius || radius > largestSceneRadius)) {
+    constexpr float rounding = 1e-5f; // of a model that was scaled before
+    if (radius > 0 &&
+        (radius < smallestSceneRadius || radius > largestSceneRadius * (1 + rounding))) {
         const float factor = largestSceneRadius / radius;
         for (ModelNode& node : scene.nodes) {
             TransformModelObject(*node.object, ComposeMatrix({}, {}, Vec3{1, 1, 1} * factor));

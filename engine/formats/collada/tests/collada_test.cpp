@@ -54,12 +54,21 @@ TEST(Collada, InstancesHaveTheirPlacesAndMaterials) {
 }
 
 TEST(Collada, PartsKeepTheirWayOnMaps) {
-    const ModelScene scene = Read(R"(<node><translate>900000.4 10000000 0</translate>
-        <node><translate>0.5 0.1 0</translate><instance_geometry url="#shape"/></node></node>)")
-                                 .scene;
-    const Object3D& object = *scene.nodes.at(0).object;
-    EXPECT_EQ((Vec3{object.x, object.y, object.z}), (Vec3{450000, 0, 5000000}));
-    ExpectNear(Position(object.vertices[0]), {0.45f, 0, 0.05f});
+    const std::string byNodes = Document(R"(<node><translate>900000.4 10000000 0</translate>
+        <node><translate>0.5 0.1 0</translate><instance_geometry url="#shape"/></node></node>)");
+    std::string byPoints = Document(R"(<node><instance_geometry url="#shape"/></node>)");
+    const std::string_view points = "0 0 0 2 0 0 2 0 2 0 0 2";
+    byPoints.replace(byPoints.find(points), points.size(),
+                     "900000.9 10000000.1 0 900002.9 10000000.1 0 "
+                     "900002.9 10000000.1 2 900000.9 10000000.1 2");
+    for (const std::string& text : {byNodes, byPoints}) {
+        const ModelScene scene = ReadColladaFile(SourceOf(BytesOfText(text))).scene;
+        const Object3D& object = *scene.nodes.at(0).object;
+        const Vec3 place = {object.x, object.y, object.z};
+        EXPECT_LT(Vec3Length(place - Vec3{450000, 0, 5000000}), 2);
+        ExpectNear(Position(object.vertices[0]) + (place - Vec3{450000, 0, 5000000}),
+                   {0.45f, 0, 0.05f});
+    }
 }
 
 // The polygon runs against its normals, as programs write it that turn the faces of what they

@@ -115,6 +115,18 @@ TEST(FbxImport, NeighboursOnMapsKeepTheirDistance) {
     }
 }
 
+TEST(FbxImport, PointsWithMapCoordinatesStayExact) {
+    std::string file = File(Squares() + Model(2, "a", "Mesh"), Link(1, 2));
+    const std::string_view points = "0,0,0, 1,0,0, 2,0,0,\n0,1,0, 1,1,0, 2,1,0";
+    file.replace(file.find(points), points.size(),
+                 "5428340.7,0,0, 5428340.8,0,0, 5428341,0,0,\n"
+                 "5428340.7,1,0, 5428340.8,1,0, 5428341,1,0");
+    const ModelResult result = Import(file);
+    const Object3D& object = *result.scene.nodes.at(0).object;
+    EXPECT_NEAR(object.x + double{object.vertices[0].x}, 5428340.7, 1e-3);
+    EXPECT_NEAR(object.vertices[1].x - object.vertices[0].x, 0.1f, 1e-3f);
+}
+
 TEST(FbxImport, InstancesHaveOwnNamesAndMirroredOnesKeepTheirOutside) {
     const ModelResult result =
         Import(File(Squares() + Model(2, "a", "Mesh") + Model(3, "a0", "Mesh") +
