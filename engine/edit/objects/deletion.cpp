@@ -282,8 +282,10 @@ Outcome ReplaceByParts(Edit& edit, const std::vector<ObjectRef>& objects,
 }
 
 struct PushedObject {
+    ObjectRef object;
     Mesh mesh;
-    std::optional<CoplanarFaces> faces; // nothing: it has moved
+    std::optional<CoplanarFaces> faces = {}; // nothing: it has moved
+    bool isMoved = false;
 };
 
 // The normal of the first face of a that has one of b in its plane.
@@ -302,6 +304,34 @@ std::optional<Vec3> FindSharedPlane(const PushedObject& a, PushedObject& b) {
         }
     }
     return std::nullopt;
+}
+
+// Each object away from those before it.
+void PushApart(std::vector<PushedObject>& objects, JobControl& control) {
+    constexpr int passes = 5;
+    for (const PushedObject& one : objects) {
+        TransformObjectVertices(*one.mesh);
+        one.mesh->radius = ObjectRadius(*one.mesh);
+    }
+    bool moved = true;
+    for (int pass = 0; pass < passes && moved; pass++) {
+        moved = false;
+        for (size_t i = 0; i < objects.size() && !control.cancelled; i++) {
+            for (size_t j = i + 1; j < objects.size(); j++) {
+                PushedObject& other = objects[j];
+                if (const auto normal = FindSharedPlane(objects[i], other)) {
+                    ObjectPlace place = PlaceOf(*other.mesh);
+                    place.position -= *normal * coplanarPush;
+                    PutObject(*other.mesh, place);
+                    TransformObjectVertices(*other.mesh);
+                    other.faces.reset();
+                    other.isMoved = moved = true;
+                }
+            }
+            const auto share = static_cast<float>(i + 1) / static_cast<float>(objects.size());
+            control.progress = (static_cast<float>(pass) + share) / passes;
+        }
+    }
 }
 
 } // namespace
@@ -391,35 +421,20 @@ Outcome DissociateObjectToElements(Edit& edit) {
 }
 
 Outcome DissociateCoplanars(Edit& edit) {
-    constexpr int passes = 5;
     if (!edit.scene.multiSelectMode) {
         return NothingToDo();
     }
-    const std::vector<ObjectRef> objects = MarkedObjects(edit.scene);
     std::vector<PushedObject> pushed;
-    for (const ObjectRef object : objects) {
-        pushed.push_back({CopyOfShown(edit.scene, object), {}});
-        Object3D& mesh = *pushed.back().mesh;
-        TransformObjectVertices(mesh);
-        mesh.radius = ObjectRadius(mesh);
+    for (const ObjectRef object : MarkedObjects(edit.scene)) {
+        pushed.push_back({object, CopyOfShown(edit.scene, object)});
     }
-    bool moved = true;
-    for (int pass = 0; pass < passes && moved; pass++) {
-        moved = false;
-        for (size_t i = 0; i < pushed.size(); i++) {
-            for (size_t j = i + 1; j < pushed.size(); j++) {
-                if (const auto normal = FindSharedPlane(pushed[i], pushed[j])) {
-                    Object3D& mesh = *pushed[j].mesh;
-                    ObjectPlace place = PlaceOf(mesh);
-                    place.position -= *normal * coplanarPush;
-                    PutObjectWithMirrors(edit.scene, objects[j], place);
-                    PutObject(mesh, place);
-                    TransformObjectVertices(mesh);
-                    pushed[j].faces.reset();
-                    moved = true;
-                }
-            }
-        }
-    }
-    return Done("DISSOCIATE COPLANARS");
+    return Later("Dissociating...", std::move(pushed), PushApart,
+                 [](Edit& later, const std::vector<PushedObject>& apart) {
+                     for (const PushedObject& one : apart) {
+                         if (one.isMoved) {
+                             PutObjectWithMirrors(later.scene, one.object, PlaceOf(*one.mesh));
+                         }
+                     }
+                     return Done("DISSOCIATE COPLANARS");
+                 });
 }

@@ -64,11 +64,14 @@ bool IsCovered(const Object3D& target, const Vec3& point, const Vec3& onSource) 
 
 std::vector<PaintedTexel> ProjectOntoFace(const Object3D& target, const ObjectFace& face,
                                           const ImageBuffer& picture, const Screen& screen,
-                                          int clearAlpha) {
+                                          int clearAlpha, const JobControl* control) {
     const std::array<Vec3, 3> corners = FaceCalcCorners(target, face);
     std::vector<PaintedTexel> texels;
     const auto visit = [&](int x, int y, const std::array<float, 3>& weights) {
         constexpr float reach = 500;
+        if (IsCancelled(control)) { // a single face may have the whole picture
+            return;
+        }
         const Vec3 point =
             corners[0] * weights[0] + corners[1] * weights[1] + corners[2] * weights[2];
         const PerpendicularFoot foot =
@@ -95,8 +98,8 @@ TexelsOfFaces FindTexels(const Object3D& target, const Pictures& before, const S
         for (int i = begin; i < end && !IsCancelled(control); i++) {
             const auto picture = before.find(target.faces[i].nt);
             if (picture != before.end()) {
-                texels[i] =
-                    ProjectOntoFace(target, target.faces[i], picture->second, screen, clearAlpha);
+                texels[i] = ProjectOntoFace(target, target.faces[i], picture->second, screen,
+                                            clearAlpha, control);
             }
         }
         done += end - begin;

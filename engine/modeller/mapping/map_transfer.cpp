@@ -322,12 +322,18 @@ std::unique_ptr<Object3D> TransferMaps(const Object3D& source, const Object3D& m
         if (onlySmallCharts) {
             LeaveFacesOfLargeCharts(transfer, *mapped, staysWhole, control);
         }
+        if (IsCancelled(control)) { // faces that nobody has looked at would be divided, too
+            return mapped;
+        }
         if (std::ranges::find(staysWhole, 0) != staysWhole.end()) {
             mapped = DivideFaces(*mapped, staysWhole);
             isDone = ProjectFaces(transfer, *mapped, control);
         }
     }
     ContinueMaps(transfer, *mapped, isDone, control);
+    if (IsCancelled(control)) {
+        return mapped;
+    }
     ShareVerticesByFaceMaps(*mapped);
     mapped->changed = true;
     return mapped;

@@ -25,6 +25,7 @@
 #include "engine/mesh/object_merge.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
+#include "engine/shapes/primitives.h"
 
 using testing::ElementsAre;
 
@@ -78,6 +79,23 @@ TEST_F(Organizing, MarkedWorldObjectsComeToTheFrontOfTheAddedOnes) {
     EXPECT_EQ(Names(true)[crate], "CRATE");
     EXPECT_EQ(SourceOfInstance(scene, crate + 1), crate);
     EXPECT_EQ(scene.addedLinks.front().parent, crate);
+}
+
+TEST_F(Organizing, SidesInOnePlaneArePushedApart) {
+    std::vector<ObjectRef> boxes;
+    for (int i = 0; i < 3; i++) {
+        auto box = std::make_unique<Object3D>();
+        CreateBoxMesh(*box, 2, 2, 2);
+        box->x = 0.5f * static_cast<float>(i);
+        boxes.push_back(*AddNewObject(scene, true, std::move(box)));
+    }
+    Mark({boxes[0], boxes[1], boxes[2]});
+    ASSERT_TRUE(IsDone(RunToEnd(edit, DissociateCoplanars)));
+    EXPECT_EQ(PlaceOf(Mesh(boxes[0])).position, Vec3());
+    for (const auto& [a, b] : {std::pair(0, 1), std::pair(1, 2), std::pair(0, 2)}) {
+        const Vec3 way = PlaceOf(Mesh(boxes[a])).position - PlaceOf(Mesh(boxes[b])).position;
+        EXPECT_GT(std::min(std::abs(way.y), std::abs(way.z)), 0.02f) << a << " " << b;
+    }
 }
 
 TEST_F(Organizing, AConvertedSolidKeepsItsOutsideAndItsKeys) {
