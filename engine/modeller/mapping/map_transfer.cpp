@@ -181,16 +181,22 @@ std::vector<uint8_t> ProjectFaces(const Transfer& transfer, Object3D& mesh, JobC
 
 // The face of the source whose map goes on over a face that lies on no chart. Of two charts that
 // meet there, one takes all faces that reach it: else the border would have a saw's teeth. It is
-// the smaller one, which may be an eye and must not vanish.
+// the smaller one, which may be an eye and must not vanish. At an edge it is the first one: walls
+// are small, too, and what they show doesn't belong on top.
 int FaceToContinue(const Transfer& transfer, const std::array<Vec3, 3>& corners) {
-    const auto chartOf = [&](int face) {
-        const int chart = transfer.source->faces[face].tag;
-        return std::pair(transfer.chartSizes[chart], chart);
+    constexpr float sameSide = 0.5f; // cosine: 60 degrees
+    const Object3D& source = *transfer.source;
+    const auto comesBefore = [&](int a, int b) {
+        const int chartA = source.faces[a].tag, chartB = source.faces[b].tag;
+        const float sizeA = transfer.chartSizes[chartA], sizeB = transfer.chartSizes[chartB];
+        const bool isEdge = Vec3Dot(NormalAcross(FaceCorners(source, source.faces[a])),
+                                    NormalAcross(FaceCorners(source, source.faces[b]))) < sameSide;
+        return isEdge || sizeA == sizeB ? chartA < chartB : sizeA < sizeB;
     };
     int chosen = NearestPoint(transfer, (corners[0] + corners[1] + corners[2]) * (1.0f / 3)).face;
     for (const Vec3& corner : corners) {
         const int nearest = chosen >= 0 ? NearestPoint(transfer, corner).face : -1;
-        if (nearest >= 0 && chartOf(nearest) < chartOf(chosen)) {
+        if (nearest >= 0 && comesBefore(nearest, chosen)) {
             chosen = nearest;
         }
     }

@@ -123,6 +123,31 @@ TEST(MapTransfer, ASmallChartStays) {
     EXPECT_LT(area, 3 * width);
 }
 
+// Those of thick letters have the rim of the picture, which may be clear.
+TEST(MapTransfer, ASmallWallStaysOffTheTop) {
+    constexpr float height = 0.05f;
+    const auto source = TwoCharts(1);
+    for (int i = 4; i < 8; i++) {
+        ObjectVertex& vertex = source->vertices[i];
+        SetPosition(vertex, {0, height * vertex.x, vertex.z});
+        vertex.normal = {1, 0, 0};
+    }
+    Object3D other = MakeGrid(8); // its last column is bent down
+    for (ObjectVertex& vertex : other.vertices) {
+        const bool isLast = vertex.x == 8;
+        SetPosition(vertex,
+                    {isLast ? 0.01f : vertex.x / 8 - 1, isLast ? height : 0, vertex.z / 8 - 0.5f});
+        vertex.normal = {0, -1, 0};
+    }
+    float area = 0;
+    const std::unique_ptr<Object3D> mapped = TransferMaps(*source, other);
+    for (const ObjectFace& face : mapped->faces) {
+        const auto [a, b, c] = FaceCorners(*mapped, face);
+        area += face.nt == 6 ? Vec3Length(Cross(b - a, c - a)) / 2 : 0;
+    }
+    EXPECT_EQ(area, 0);
+}
+
 // Models often take each colour from a single place of a palette.
 TEST(MapTransfer, APaletteHasNoSeams) {
     Object3D ball, other;
