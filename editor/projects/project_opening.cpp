@@ -56,6 +56,7 @@
 #include "engine/scene/vegetation_object.h"
 #include "engine/session/game_run.h"
 #include "engine/session/lightning.h"
+#include "platform/basics/joined_text.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/basics/text_scan.h"
 #include "platform/basics/utf8.h"
@@ -183,15 +184,6 @@ void SelectMergedObjects(SceneRecord& scene, const ProjectPlacement& placement,
         }
     }
     ShowSceneLights(scene);
-    // Their environment maps stayed in the file.
-    if (placement.options.objectsOnly) {
-        for (int i = placement.addedObjects; i < AddedObjectCount(scene); i++) {
-            scene.addedObjects[i]->envMapped = false;
-        }
-        for (int i = placement.worldObjects; i < WorldObjectCount(scene); i++) {
-            scene.worldStates[i].envMappingFactor = 0;
-        }
-    }
     ComputeObjectBounds(scene);
     ClearObjectMarks(scene);
     const bool isAdded = AddedObjectCount(scene) > placement.addedObjects;
@@ -227,6 +219,18 @@ bool WillBake(const ProjectOpening& opening) {
 bool MovesCamera(const KeyframeTrack& track) {
     return std::ranges::adjacent_find(track.cameraKeys, std::ranges::not_equal_to()) !=
            track.cameraKeys.end();
+}
+
+void TellWhatStayedInFile(EditorProgram& program, const ProjectPlacement& placement) {
+    if (placement.leftInFile.empty()) {
+        return;
+    }
+    std::string text = "Not added:";
+    for (const std::string_view& part : placement.leftInFile) {
+        text += Joined(&part == &placement.leftInFile.front() ? " " : ", ", part);
+    }
+    const bool hasMore = placement.options.objectsOnly && placement.leftInFile[0] == "textures";
+    ShowStatusText(program, text + (hasMore ? ". \"Objects only\" leaves them out." : "."));
 }
 
 // The last step, with the scene complete. Returns what the user has to know.
@@ -281,6 +285,7 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
     }
     if (placement.options.merge) {
         CloseUndoStep(program);
+        TellWhatStayedInFile(program, placement);
     } else {
         ResetUndoHistory(program);
     }
@@ -407,6 +412,7 @@ void StartReading(EditorProgram& program) {
     program.opening->job =
         StartThread([&program, opening = program.opening.get()](JobControl& control) {
             const ProjectLoadOptions options = {
+                .merge = opening->options.merge,
                 .objectsOnly = opening->options.objectsOnly,
                 .progress =
                     [&program](std::string_view text, float fraction) {

@@ -17,6 +17,8 @@
 #include "engine/scene/projects/texture_blocks.h"
 #include "engine/scene/scene_claims.h"
 #include "engine/scene/scene_lifecycle.h"
+#include "engine/scene/scene_textures.h"
+#include "engine/scene/texture_use.h"
 
 namespace {
 
@@ -29,16 +31,68 @@ int EndOfUsedSlots(const SceneTextures& textures) {
     return 0;
 }
 
-ProjectPlacement PlacementIn(const SceneRecord& scene, const Project& project,
+bool HasTextures(const Project& project) {
+    return project.header.texturesVersion != 0;
+}
+
+bool HaveSamePicture(const SceneTextureSlot& a, const SceneTextureSlot& b) {
+    return a.used && b.used && HasStoredCopy(a) && a.opacity == b.opacity &&
+           a.glowMode == b.glowMode && a.glowParam == b.glowParam && a.jp2Data == b.jp2Data &&
+           a.encodedData == b.encodedData;
+}
+
+// Levels often share their textures, mostly under the same numbers. One that was saved without them
+// is used with those of the scene.
+std::vector<int> FindSharedTextures(const SceneRecord& scene, const Project& project) {
+    std::vector<int> shared(textureSlotCount, -1);
+    for (int i = 0; i < textureSlotCount; i++) {
+        const SceneTextureSlot& texture = project.scene->textureSlots[i];
+        const auto isIt = [&](const SceneTextureSlot& own) {
+            return HaveSamePicture(own, texture);
+        };
+        if (HasTextures(project) ? isIt(scene.textureSlots[i]) : scene.textureSlots[i].used) {
+            shared[i] = i;
+        } else if (const auto found = std::ranges::find_if(scene.textureSlots, isIt);
+                   found != scene.textureSlots.end()) {
+            shared[i] = static_cast<int>(found - scene.textureSlots.begin());
+        }
+    }
+    return shared;
+}
+
+std::vector<std::string_view> FindLeftInFile(Project& project, const ProjectPlacement& placement) {
+    std::vector<std::string_view> left;
+    SceneRecord& scene = *project.scene;
+    const TextureFlags shown = FindShownTextures(scene);
+    for (int i = 0; i < textureSlotCount; i++) {
+        if (left.empty() && shown[i] && !FindPlacedTexture(i, placement)) {
+            left.emplace_back("textures");
+        }
+    }
+    if (std::ranges::any_of(scene.scripts, [](const auto& text) { return !text.empty(); })) {
+        left.emplace_back("scripts");
+    }
+    if (!scene.packedFiles.empty()) {
+        left.emplace_back("packed files");
+    }
+    return left;
+}
+
+ProjectPlacement PlacementIn(const SceneRecord& scene, Project& project,
                              const ProjectLoadOptions& options) {
     ProjectPlacement placement;
     placement.options = options;
     if (options.merge) {
         placement.worldObjects = WorldObjectCount(scene);
         placement.addedObjects = AddedObjectCount(scene);
-        placement.textures = options.objectsOnly ? 0 : EndOfUsedSlots(scene);
+        if (options.objectsOnly || !HasTextures(project)) {
+            placement.sharedTextures = FindSharedTextures(scene, project);
+        } else {
+            placement.textures = EndOfUsedSlots(scene);
+        }
         placement.lights = scene.lightCount;
         placement.vegetals = static_cast<int>(scene.vegetals.size());
+        placement.leftInFile = FindLeftInFile(project, placement);
     }
     placement.bakedLight = !options.merge && HasBakedLight(project);
     return placement;
@@ -88,15 +142,19 @@ void ShiftTextures(Object3D* object, const ProjectPlacement& placement) {
     }
 }
 
+bool HasEnvironmentMaps(const Object3D& object, const ProjectPlacement& placement) {
+    return std::ranges::all_of(object.faces, [&](const ObjectFace& face) {
+        return FindPlacedTexture(face.nt2, placement).has_value();
+    });
+}
+
 // The pictures that lamps throw are named in texts.
 void ShiftLampTextures(Object3D& mesh, const ProjectPlacement& placement) {
-    const bool hasTextures =
-        !placement.options.objectsOnly || (placement.options.flags & keepTextureNumbers) != 0;
     const std::vector<AttachedLight> lights = ReadLightTags(mesh, mesh.objectText);
     for (int i = 0; i < std::ssize(lights); i++) {
         AttachedLight light = lights[i];
         light.spotMapTexture =
-            hasTextures ? PlacedTexture(light.spotMapTexture, placement) : noTexture;
+            FindPlacedTexture(light.spotMapTexture, placement).value_or(int{noTexture});
         if (light.spotMapTexture != lights[i].spotMapTexture) {
             WriteLightTag(mesh.objectText, i, light);
         }
@@ -110,6 +168,7 @@ void ShiftNumbers(SceneRecord& scene, const ProjectPlacement& placement) {
     }
     for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
         for (const auto& object : *table) {
+            object->envMapped &= HasEnvironmentMaps(*object, placement);
             ShiftTextures(object.get(), placement);
         }
     }
@@ -118,7 +177,9 @@ void ShiftNumbers(SceneRecord& scene, const ProjectPlacement& placement) {
     }
     for (WorldObjectState& state : scene.worldStates) {
         if (state.envMappingFactor > 0) {
-            state.secondTexture = PlacedTexture(state.secondTexture, placement);
+            const std::optional<int> placed = FindPlacedTexture(state.secondTexture, placement);
+            state.secondTexture = placed.value_or(0);
+            state.envMappingFactor = placed ? state.envMappingFactor : 0;
         }
         ShiftTextures(state.precalculated.get(), placement);
     }
@@ -222,15 +283,23 @@ ProjectLoadResult Place(SceneRecord& scene, std::optional<Project> project, std:
 } // namespace
 
 // Numbers beside those of the slots name built-in textures, which all scenes share.
-int PlacedTexture(int texture, const ProjectPlacement& placement) {
-    if (!placement.options.merge || texture < 0 || texture >= textureSlotCount) {
+std::optional<int> FindPlacedTexture(int texture, const ProjectPlacement& placement) {
+    if (!placement.options.merge || !IsTextureSlot(texture)) {
         return texture;
     }
-    if (placement.options.objectsOnly) {
-        return (placement.options.flags & keepTextureNumbers) != 0 ? texture : 0;
+    if (placement.options.objectsOnly && (placement.options.flags & keepTextureNumbers) != 0) {
+        return texture;
+    }
+    if (!placement.sharedTextures.empty()) {
+        const int shared = placement.sharedTextures[texture];
+        return shared >= 0 ? std::optional(shared) : std::nullopt;
     }
     const int placed = texture + placement.textures;
     return placed < textureSlotCount ? placed : noTexture;
+}
+
+int PlacedTexture(int texture, const ProjectPlacement& placement) {
+    return FindPlacedTexture(texture, placement).value_or(0);
 }
 
 ProjectLoadResult LoadProjectFile(SceneRecord& scene, std::string_view path,
@@ -248,7 +317,9 @@ ProjectLoadResult LoadProject(SceneRecord& scene, std::vector<uint8_t> bytes,
 }
 
 ProjectReadOptions ReadOptionsOf(const ProjectLoadOptions& options) {
-    return {.withTextures = (options.flags & withoutTextures) == 0 && !options.objectsOnly,
+    // A merge of objects alone compares them with those of the scene.
+    const bool needsTextures = options.merge || !options.objectsOnly;
+    return {.withTextures = (options.flags & withoutTextures) == 0 && needsTextures,
             .stopBehindTextures = (options.flags & stopLoadBehindTextures) != 0,
             .progress = options.progress,
             .control = options.control};

@@ -11,6 +11,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/scene/projects/project_reader.h"
 
@@ -32,7 +33,7 @@ enum ProjectLoadFlag : unsigned {
 struct ProjectLoadOptions {
     unsigned flags = 0;
     bool merge = false;       // the project joins what the scene has
-    bool objectsOnly = false; // without textures; those of the scene stay
+    bool objectsOnly = false; // without textures; those of the scene stay, and are used
     std::function<void(std::string_view text, float fraction)> progress; // see ProjectReadOptions
     const JobControl* control = nullptr;                                 // ends reading; or null
 };
@@ -45,11 +46,17 @@ struct ProjectPlacement {
     int lights = 0;
     int vegetals = 0;
 
+    // Where the scene has the textures of a merge that brings none: equal pictures; -1: it hasn't.
+    std::vector<int> sharedTextures = {};
+    std::vector<std::string_view> leftInFile = {}; // what a merge leaves there, for the user
+
     ProjectLoadOptions options;
     bool bakedLight = false; // the scene shows the one of the project
 };
 
-// The number that a texture of the project has in the scene.
+// The number that a texture of the project has in the scene. No value: the scene hasn't got it.
+std::optional<int> FindPlacedTexture(int texture, const ProjectPlacement& placement);
+// The same, with the first one in the place of those.
 int PlacedTexture(int texture, const ProjectPlacement& placement);
 
 // Reads a project and shows it in the scene. On failure the scene is as it was.

@@ -114,17 +114,43 @@ TEST(ProjectLoading, UnknownShadingMethods) {
     }
 }
 
-// Beside others they use the first texture of the scene, or those with their numbers.
+// Beside others they use the textures that the scene has, too, or the first one.
 TEST(ProjectLoading, MergesOfObjectsAlone) {
-    for (const auto& [flags, texture] : {std::pair{0u, 0}, {unsigned{keepTextureNumbers}, 7}}) {
+    struct Case {
+        const char* name;
+        unsigned flags;
+        int sameInScene; // the slot of the scene that has the picture of texture 7; -1: none
+        bool isSavedWithTextures;
+        int texture;
+    };
+    for (const Case& c :
+         {Case{"other pictures", 0, -1, true, 0},
+          Case{"kept numbers", keepTextureNumbers, -1, true, 7},
+          Case{"the same picture", 0, 7, true, 7}, Case{"in another slot", 0, 9, true, 9},
+          Case{"textures of a bank", 0, -1, false, 7}}) {
+        SCOPED_TRACE(c.name);
         SceneRecord scene;
         FillScene(scene);
+        Project project = MakeProject();
+        project.header.texturesVersion = c.isSavedWithTextures ? 2 : 0;
+        scene.textureSlots[0].encodedData = project.scene->textureSlots[0].encodedData = {9};
+        project.scene->textureSlots[7].encodedData = {1, 2, 3};
+        project.scene->addedObjects[1]->envMapped = true;
+        if (c.sameInScene >= 0) {
+            scene.textureSlots[c.sameInScene].used = true;
+            scene.textureSlots[c.sameInScene].encodedData = {1, 2, 3};
+        }
+        for (ObjectFace& face : project.scene->addedObjects[1]->faces) {
+            face.nt2 = 7;
+        }
         ProjectPlacement placement;
         std::string error;
-        ASSERT_TRUE(PlaceProject(scene, MakeProject(),
-                                 {.flags = flags, .merge = true, .objectsOnly = true}, placement,
+        ASSERT_TRUE(PlaceProject(scene, std::move(project),
+                                 {.flags = c.flags, .merge = true, .objectsOnly = true}, placement,
                                  error));
-        EXPECT_EQ(scene.addedObjects[3]->faces[1].nt, texture);
+        EXPECT_EQ(scene.addedObjects[3]->faces[1].nt, c.texture);
+        EXPECT_EQ(scene.addedObjects[3]->envMapped, c.texture != 0);
+        EXPECT_EQ(placement.leftInFile.empty(), c.texture != 0);
     }
 }
 
