@@ -32,6 +32,7 @@ struct Transfer {
     std::unique_ptr<Object3D> source; // calculated positions are the stored ones; tags are charts
     float reach = 0;                  // how far the two surfaces may lie apart
     std::vector<float> chartSizes;    // their areas, by the tags
+    float smallChart = 0;             // larger ones can't vanish between the other mesh's faces
 };
 
 // The nearest point of the source along the normal, once for each face that meets there.
@@ -181,17 +182,19 @@ std::vector<uint8_t> ProjectFaces(const Transfer& transfer, Object3D& mesh, JobC
 
 // The face of the source whose map goes on over a face that lies on no chart. Of two charts that
 // meet there, one takes all faces that reach it: else the border would have a saw's teeth. It is
-// the smaller one, which may be an eye and must not vanish. At an edge it is the first one: walls
-// are small, too, and what they show doesn't belong on top.
+// the first one, or a small one, such as an eye, which must not vanish. Walls are small, too, but
+// what they show doesn't belong on top.
 int FaceToContinue(const Transfer& transfer, const std::array<Vec3, 3>& corners) {
     constexpr float sameSide = 0.5f; // cosine: 60 degrees
     const Object3D& source = *transfer.source;
     const auto comesBefore = [&](int a, int b) {
-        const int chartA = source.faces[a].tag, chartB = source.faces[b].tag;
-        const float sizeA = transfer.chartSizes[chartA], sizeB = transfer.chartSizes[chartB];
+        const auto rank = [&](int face) {
+            const int chart = source.faces[face].tag;
+            return std::pair(std::min(transfer.chartSizes[chart], transfer.smallChart), chart);
+        };
         const bool isEdge = Vec3Dot(NormalAcross(FaceCorners(source, source.faces[a])),
                                     NormalAcross(FaceCorners(source, source.faces[b]))) < sameSide;
-        return isEdge || sizeA == sizeB ? chartA < chartB : sizeA < sizeB;
+        return isEdge ? source.faces[a].tag < source.faces[b].tag : rank(a) < rank(b);
     };
     int chosen = NearestPoint(transfer, (corners[0] + corners[1] + corners[2]) * (1.0f / 3)).face;
     for (const Vec3& corner : corners) {
@@ -250,7 +253,6 @@ void ContinueMaps(const Transfer& transfer, Object3D& mesh, const std::vector<ui
 // Of the faces that shall be divided.
 void LeaveFacesOfLargeCharts(const Transfer& transfer, const Object3D& mesh,
                              std::vector<uint8_t>& staysWhole, JobControl* control) {
-    constexpr float smallChart = 32; // faces
     ParallelFor(FaceCount(mesh), faceGrain, [&](int begin, int end) {
         for (int i = begin; i < end && !IsCancelled(control); i++) {
             if (staysWhole[i] != 0) {
@@ -259,8 +261,8 @@ void LeaveFacesOfLargeCharts(const Transfer& transfer, const Object3D& mesh,
             const std::array<Vec3, 3> corners = FaceCorners(mesh, mesh.faces[i]);
             const int face = FaceToContinue(transfer, corners);
             const bool isSmall =
-                face >= 0 && transfer.chartSizes[transfer.source->faces[face].tag] <
-                                 smallChart * AreaOf(corners);
+                face >= 0 &&
+                transfer.chartSizes[transfer.source->faces[face].tag] < transfer.smallChart;
             staysWhole[i] = isSmall ? 0 : 1;
         }
     });
@@ -287,7 +289,8 @@ std::unique_ptr<Object3D> DivideFaces(Object3D& mesh, const std::vector<uint8_t>
     return divided;
 }
 
-Transfer MakeTransfer(const Object3D& source) {
+Transfer MakeTransfer(const Object3D& source, const Object3D& mesh) {
+    constexpr float facesOfSmallChart = 8;
     constexpr float reachOfRadius = 0.2f;
     Transfer transfer = {DuplicateObject3D(source), reachOfRadius * ObjectRadius(source)};
     for (ObjectVertex& vertex : transfer.source->vertices) {
@@ -299,6 +302,10 @@ Transfer MakeTransfer(const Object3D& source) {
     transfer.chartSizes.resize(TagConnectedParts(*transfer.source));
     for (const ObjectFace& face : transfer.source->faces) {
         transfer.chartSizes[face.tag] += AreaOf(FaceCorners(*transfer.source, face));
+    }
+    for (const ObjectFace& face : mesh.faces) {
+        transfer.smallChart += AreaOf(FaceCorners(mesh, face)) * facesOfSmallChart /
+                               static_cast<float>(mesh.faces.size());
     }
     return transfer;
 }
@@ -315,7 +322,7 @@ bool LooksRound(const Object3D& object, const ObjectFace& face, const Vec3& own)
 
 std::unique_ptr<Object3D> TransferMaps(const Object3D& source, const Object3D& mesh,
                                        JobControl* control) {
-    const Transfer transfer = MakeTransfer(source);
+    const Transfer transfer = MakeTransfer(source, mesh);
     std::unique_ptr<Object3D> mapped = DuplicateObject3D(mesh);
     CopyVertexMapsToFaces(*mapped);
     if (!(transfer.reach > 0) || source.faces.empty()) {
@@ -349,7 +356,7 @@ void TransferLooks(const Object3D& source, Object3D& mesh, JobControl* control) 
     if (source.faces.empty()) { // clouds of points may be large
         return;
     }
-    const Transfer transfer = MakeTransfer(source);
+    const Transfer transfer = MakeTransfer(source, mesh);
     if (!(transfer.reach > 0)) {
         return;
     }
@@ -371,7 +378,7 @@ void TransferLooks(const Object3D& source, Object3D& mesh, JobControl* control) 
 
 std::unique_ptr<Object3D> ProjectMaps(const Object3D& source, const Object3D& mesh,
                                       ProjectedLook look, JobControl* control) {
-    const Transfer transfer = MakeTransfer(source);
+    const Transfer transfer = MakeTransfer(source, mesh);
     std::unique_ptr<Object3D> mapped = DuplicateObject3D(mesh);
     CopyVertexMapsToFaces(*mapped);
     if (transfer.reach > 0 && !source.faces.empty()) {

@@ -101,26 +101,31 @@ TEST(MapTransfer, FacesShowWhatLiesUnderThem) {
     EXPECT_EQ(TransferMaps(empty, *TwoCharts(1))->faces.size(), 4);
 }
 
-// Such as an eye in a face, when the other mesh is coarse.
+// Such as an eye in a face, when the other mesh is coarse. Larger ones, as a beak, don't spread.
 TEST(MapTransfer, ASmallChartStays) {
-    constexpr float width = 0.05f;
-    const auto source = TwoCharts(1);
-    for (int i = 4; i < 8; i++) {
-        source->vertices[i].x *= width;
+    struct Case {
+        float width, least, most;
+    };
+    for (const auto& [width, least, most] : {Case{0.05f, 0.05f, 0.15f}, Case{0.5f, 0.4f, 0.5f}}) {
+        SCOPED_TRACE(width);
+        const auto source = TwoCharts(1);
+        for (int i = 4; i < 8; i++) {
+            source->vertices[i].x *= width;
+        }
+        Object3D other = MakeGrid(8);
+        for (ObjectVertex& vertex : other.vertices) {
+            SetPosition(vertex, {vertex.x / 8 * (1 + width) - 1, 0, vertex.z / 8 - 0.5f});
+            vertex.normal = {0, -1, 0};
+        }
+        const std::unique_ptr<Object3D> mapped = TransferMaps(*source, other);
+        float area = 0;
+        for (const ObjectFace& face : mapped->faces) {
+            const auto [a, b, c] = FaceCorners(*mapped, face);
+            area += face.nt == 6 ? Vec3Length(Cross(b - a, c - a)) / 2 : 0;
+        }
+        EXPECT_GE(area, 0.99f * least);
+        EXPECT_LE(area, 1.01f * most);
     }
-    Object3D other = MakeGrid(8);
-    for (ObjectVertex& vertex : other.vertices) {
-        SetPosition(vertex, {vertex.x / 8 * (1 + width) - 1, 0, vertex.z / 8 - 0.5f});
-        vertex.normal = {0, -1, 0};
-    }
-    const std::unique_ptr<Object3D> mapped = TransferMaps(*source, other);
-    float area = 0;
-    for (const ObjectFace& face : mapped->faces) {
-        const auto [a, b, c] = FaceCorners(*mapped, face);
-        area += face.nt == 6 ? Vec3Length(Cross(b - a, c - a)) / 2 : 0;
-    }
-    EXPECT_GE(area, 0.99f * width);
-    EXPECT_LT(area, 3 * width);
 }
 
 // Those of thick letters have the rim of the picture, which may be clear.
