@@ -84,9 +84,28 @@ void Draw(EditorProgram& program, VertexBuffer& lines, const LineDraw& draw) {
 } // namespace
 
 void DrawSceneLines(EditorProgram& program, std::span<const SmoothLine> lines, LineDepth depth) {
-    if (const auto buffer = FillLines(program.device, lines, lineFlags | bufferEveryFrame)) {
+    RenderDevice& device = program.device;
+    const Mat4 world = device.worldMatrix;
+    // Lines with map coordinates are counted from the first one, as their effect has only floats.
+    constexpr float farAway = 1 << 16;
+    Lines near;
+    if (!lines.empty() && Vec3Length(lines.front().from) > farAway) {
+        const Vec3 start = lines.front().from;
+        near.assign(lines.begin(), lines.end());
+        for (SmoothLine& line : near) {
+            line.from -= start;
+            line.to -= start;
+        }
+        lines = near;
+        Mat4 place;
+        Mat4TranslateVec(place, start);
+        Mat4PostMultiply(place, world);
+        SetWorldMatrix(device, place);
+    }
+    if (const auto buffer = FillLines(device, lines, lineFlags | bufferEveryFrame)) {
         DrawLineBuffer(program, *buffer, {}, depth);
     }
+    SetWorldMatrix(device, world);
 }
 
 void DrawScreenLines(EditorProgram& program, std::span<const SmoothLine> lines, LineDepth depth) {

@@ -35,19 +35,19 @@ PickRay RayThroughPixel(EditorProgram& program, Vec2 pixel) {
 }
 
 Projector::Projector(const RenderDevice& device, const Mat4& world) {
-    toView = PlaceInView(device, world);
+    toView = PointsInView(device, world);
     Mat4Multiply(toPixels, device.projectionMatrix, device.viewportMatrix);
 }
 
 ScreenPoint Projector::operator()(const Vec3& point, float depthOffset) const {
-    const Vec3 seen = Transformed(point, toView);
+    const Vec3 seen = toView(point);
     const Vec3 pixel = Transformed(seen, toPixels) * (1 / seen.z);
     const float depth = toPixels[10] + toPixels[14] / std::max(seen.z - depthOffset, seen.z / 2);
     return {.x = pixel.x, .y = pixel.y, .depth = depth, .distance = seen.z};
 }
 
 Vec3 Projector::Unscaled(const Vec3& point) const {
-    const Vec3 seen = Transformed(point, toView);
+    const Vec3 seen = toView(point);
     const Vec3 pixel = Transformed(seen, toPixels);
     return {pixel.x, pixel.y, seen.z};
 }

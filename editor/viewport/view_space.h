@@ -29,7 +29,8 @@ public:
     Vec3 Unscaled(const Vec3& point) const;
 
 private:
-    Mat4 toView, toPixels;
+    PointView toView;
+    Mat4 toPixels;
 };
 
 // Where so many points of an object are seen that squares around them would cover each other: the

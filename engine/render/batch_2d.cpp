@@ -256,10 +256,16 @@ void AddLine2D(RenderDevice& device, const Vec3& from, const Vec3& to, const Vec
 // Turns the ends of a segment in the space of the world matrix into pixels. What lies behind the
 // eye is cut off; false: that is all of it.
 bool ProjectSegment(const RenderDevice& device, Vec3& from, Vec3& to) {
-    Mat4 matrix;
-    Mat4Multiply(matrix, PlaceInView(device, device.worldMatrix), device.projectionMatrix);
+    // With map coordinates the ends are counted from the first, as floats would lose them.
+    constexpr float farAway = 1 << 16;
+    const Vec3 start = Vec3Length(from) > farAway ? from : Vec3();
+    Mat4 world, matrix;
+    Mat4TranslateVec(world, start);
+    Mat4PostMultiply(world, device.worldMatrix);
+    Mat4Multiply(matrix, PlaceInView(device, world), device.projectionMatrix);
     // z holds what x and y have to be divided by: the distance from the eye.
-    const auto project = [&matrix](const Vec3& p) {
+    const auto project = [&matrix, &start](const Vec3& point) {
+        const Vec3 p = point - start;
         return Vec3{p.x * matrix[0] + p.y * matrix[4] + p.z * matrix[8] + matrix[12],
                     p.x * matrix[1] + p.y * matrix[5] + p.z * matrix[9] + matrix[13],
                     p.x * matrix[3] + p.y * matrix[7] + p.z * matrix[11] + matrix[15]};

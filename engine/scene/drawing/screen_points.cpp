@@ -7,8 +7,22 @@
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/view_culling.h"
 
+PointView PointsInView(const RenderDevice& device, const Mat4& world) {
+    constexpr float farAway = 1 << 16;
+    const Vec3 eye = EyeOfView(device.viewMatrix);
+    if (Vec3Length(eye) < farAway || Vec3Length(TranslationOf(world)) > farAway) {
+        return {PlaceInView(device, world), {}};
+    }
+    Mat4 fromWorld, near;
+    Mat4Inverse(fromWorld, world);
+    const Vec3 from = Transformed(eye, fromWorld);
+    Mat4TranslateVec(near, from);
+    Mat4PostMultiply(near, world);
+    return {PlaceInView(device, near), from};
+}
+
 ScreenPlaces ScreenPlacesOf(const RenderDevice& device, const Mat4& world) {
-    ScreenPlaces places = {.toView = PlaceInView(device, world),
+    ScreenPlaces places = {.toView = PointsInView(device, world),
                            .projectionDistance = device.projectionDistance,
                            .viewScale = ScaleOfView(device)};
     Mat4Multiply(places.toPixels, device.projectionMatrix, device.viewportMatrix);
@@ -16,7 +30,7 @@ ScreenPlaces ScreenPlacesOf(const RenderDevice& device, const Mat4& world) {
 }
 
 ScreenPoint FindScreenPoint(const ScreenPlaces& places, const Vec3& point, float depthOffset) {
-    const Vec3 seen = Transformed(point, places.toView);
+    const Vec3 seen = places.toView(point);
     const Vec4 pixel = ProjectPointToScreen({seen.x, seen.y, seen.z, 1}, places.toPixels);
     const Vec4 moved = ProjectPointToScreen(
         {seen.x, seen.y, seen.z - depthOffset * places.viewScale, 1}, places.toPixels);

@@ -14,9 +14,20 @@ struct ScreenPoint {
     float unitSize = 0; // pixels that a length of 1 takes there
 };
 
+// Takes points from the space of a world matrix to the view. They may have map coordinates, where
+// floats would lose what one matrix adds and takes away.
+struct PointView {
+    Mat4 toView;
+    Vec3 from; // points are counted from here
+
+    Vec3 operator()(const Vec3& point) const { return Transformed(point - from, toView); }
+};
+PointView PointsInView(const RenderDevice& device, const Mat4& world);
+
 // For many points with one world matrix.
 struct ScreenPlaces {
-    Mat4 toView, toPixels;
+    PointView toView;
+    Mat4 toPixels;
     float projectionDistance = 0;
     float viewScale = 1; // see ScaleOfView
 };

@@ -32,3 +32,21 @@ TEST(ScreenPoints, SpheresAtTheEdgesOfAnEye) {
                     device.projectionDistance / 10, 0.01f);
     }
 }
+
+// There floats are half a unit apart, but the points are whole numbers.
+TEST(ScreenPoints, PointsWithMapCoordinatesAreSeenWhereOthersAre) {
+    RenderDevice device;
+    SetProjectionForSize(device, device.screenWidth, device.screenHeight);
+    const Vec3 away = {3, -1, -4}, corner = {1, 0, 1};
+    std::vector<ScreenPoint> seen;
+    for (const Vec3& place : {Vec3(), Vec3{457812, 0, 5428340}}) {
+        Mat4 view;
+        Mat4LookAlong(view, place + away, -away, 0);
+        TellEyeOfView(device, view, place + away);
+        SetViewMatrix(device, view);
+        seen.push_back(FindScreenPoint(device, place + corner, {}));
+    }
+    EXPECT_NEAR(seen[1].x, seen[0].x, 0.1f);
+    EXPECT_NEAR(seen[1].y, seen[0].y, 0.1f);
+    EXPECT_NEAR(seen[1].distance, seen[0].distance, 0.001f);
+}
