@@ -88,7 +88,7 @@ std::vector<uint8_t> FindAgainstMeshing(const CloudWork& work, const CloudMeshin
             ? ReconstructPointCloudSurface(
                   cloud, {.cells = meshing.quality > 1 ? finerCells : cells, .control = &control})
             : RemeshByVolume(cloud, meshing.quality, &control);
-    if (surface == nullptr) {
+    if (surface == nullptr || control.cancelled) {
         return {};
     }
     ComputeVertexNormals(*surface);

@@ -73,7 +73,7 @@ void ComputeNormalsAcrossSeams(Object3D& mesh) {
 
 // The mesh with a new texture. Without one it keeps its shape, and the user is told.
 Remeshed WithTexture(std::unique_ptr<Object3D> mesh, TextureTransfer transfer, RemeshWork& work) {
-    if (mesh == nullptr) {
+    if (mesh == nullptr || IsCancelled(&work.control)) {
         return {};
     }
     transfer.pictureOf = work.pictureOf;

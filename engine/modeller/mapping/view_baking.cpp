@@ -426,6 +426,9 @@ BakedSurface BakeSurface(Object3D& target, const SurfaceBake& bake, int texture)
     for (int size = bake.size; size >= 16 && !layout; size /= 2) {
         std::vector<PictureSize> sizes;
         for (int i = 0; i < end - 1; i++) {
+            if (IsCancelled(bake.control)) {
+                return {};
+            }
             charts[i].view = ViewChart(target, faces[i + 1], size, diagonal, reach);
             sizes.push_back({charts[i].view.columns, charts[i].view.rows});
         }

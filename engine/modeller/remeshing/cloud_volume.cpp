@@ -321,12 +321,12 @@ void DropSpecks(Object3D& surface) {
 // Behind the points of an open scan there is a second surface, which meets the first one beyond the
 // border. Closed clouds have none, and keep the faces over gaps between their points.
 void DropBacks(Object3D& surface, const OrientedPoints& points, const NearestPointTree& tree,
-               float reach) {
+               float reach, const JobControl* control) {
     constexpr float farOnGrid = 1.2f; // cells
     const float far = std::max(farOnGrid, reach > leastReach ? reach / 2 : 0);
     ParallelFor(FaceCount(surface), 1024, [&](int begin, int end) {
         std::vector<NearPoint> near;
-        for (int i = begin; i < end; i++) {
+        for (int i = begin; i < end && !IsCancelled(control); i++) {
             ObjectFace& face = surface.faces[i];
             const auto [a, b, c] = FaceCorners(surface, face);
             tree.Nearest((a + b + c) * (1 / 3.0f), 1, near);
@@ -371,9 +371,12 @@ std::unique_ptr<Object3D> RemeshByVolume(const Object3D& cloud, int quality, Job
         return nullptr;
     }
 
-    DropBacks(*surface, points, tree, reach);
+    DropBacks(*surface, points, tree, reach, control);
+    if (IsCancelled(control)) {
+        return nullptr;
+    }
     DropSpecks(*surface);
-    if (surface->faces.empty()) {
+    if (surface->faces.empty() || IsCancelled(control)) {
         return nullptr;
     }
     CompactObjectVertices(*surface);
