@@ -333,12 +333,16 @@ Outcome DoubleFaces(Edit& edit) {
 }
 
 Outcome AlphaTessellateFaces(Edit& edit, bool high) {
-    constexpr int64_t maximumFaces = 10'000'000;
+    // What bones or keys bend keeps all its small faces: a million of them take 2 GB.
+    constexpr int64_t maximumFaces = 10'000'000, maximumBentFaces = 1 << 20;
     const int passes = high ? 4 : 3;
     const std::vector<ObjectRef> target = SingleTarget(edit.scene);
-    if (!target.empty() &&
-        (CountSelectedFaces(ObjectOf(edit.scene, target.front())) << (2 * passes)) > maximumFaces) {
-        return TooManyFaces();
+    if (!target.empty()) {
+        const Object3D& mesh = ObjectOf(edit.scene, target.front());
+        const bool isBent = !mesh.keys.empty() || SkeletonOf(edit.scene, target.front()) != nullptr;
+        if (CountSelectedFaces(mesh) << (2 * passes) > (isBent ? maximumBentFaces : maximumFaces)) {
+            return TooManyFaces();
+        }
     }
     const auto build = [passes, textures = std::make_shared<const SceneTextures>(edit.scene)](
                            Object3D& mesh, JobControl& control) {
