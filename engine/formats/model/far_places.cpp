@@ -1,6 +1,7 @@
 #include "engine/formats/model/far_places.h"
 
 #include <cmath>
+#include <limits>
 
 #include "engine/animation/keyframe_track.h"
 #include "engine/formats/model/model_scene.h"
@@ -18,8 +19,9 @@ FileMesh PlacedForFile(const Object3D& shown, const Mat4& placement, FileAxes ax
 
 Vec3 FarPlaceOf(const ExactPoint& point, double far) {
     const auto place = [far](double value) {
-        return std::abs(value) > far && std::isfinite(value) ? static_cast<float>(std::round(value))
-                                                             : 0.0f;
+        const bool isPlace =
+            std::abs(value) > far && std::abs(value) <= std::numeric_limits<float>::max();
+        return isPlace ? static_cast<float>(std::round(value)) : 0.0f;
     };
     return {place(point[0]), place(point[1]), place(point[2])};
 }

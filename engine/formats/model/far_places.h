@@ -14,7 +14,8 @@ struct ModelScene;
 
 using ExactPoint = std::array<double, 3>;
 
-// The place for what lies around this point; 0 on the axes on which it is not that far away.
+// The place for what lies around this point; 0 on the axes on which it is not that far away, or
+// beyond all floats.
 Vec3 FarPlaceOf(const ExactPoint& point, double far = 100'000);
 // The place for an object that the matrix is about to be baked into. The matrix then leads there.
 Vec3 TakeFarPlace(const Object3D& object, Mat4& matrix);

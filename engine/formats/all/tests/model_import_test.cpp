@@ -72,12 +72,18 @@ TEST_F(ModelFolder, FailuresAreTold) {
           TextFile("a.ase", "*3DSMAX"),
           TextFile("a.dae", "<a/>"),
           TextFile("a.obj", "hello"),
-          TextFile("huge.obj", "v 1e99 0 0")});
+          TextFile("huge.obj", "v 1e99 0 0"),
+          TextFile("huge.gltf", R"({"asset": {"version": "2.0"},
+              "accessors": [{"componentType": 5126, "count": 3, "type": "VEC3"}],
+              "meshes": [{"primitives": [{"attributes": {"POSITION": 0}}]}],
+              "nodes": [{"mesh": 0, "translation": [1e30, 0, 0]},
+                        {"children": [0], "scale": [1e30, 1, 1]}]})")});
     for (const auto& [name, start] :
          {std::pair{"empty.obj", "Error: File invalid.\nThe file is empty"},
           {"gone.obj", "Error: File invalid.\n\""},
           {"a.obj", "Error: File invalid.\nThe file holds no mesh"},
           {"huge.obj", "Error: File invalid.\nPositions"},
+          {"huge.gltf", "Error: File invalid.\nPositions"},
           {"a.ase", "Error: File is in wrong format.\nFiles like"},
           {"a.dae", "Error: File is in wrong format.\nThis is no COLLADA"}}) {
         const ModelImport model = ImportModelFile(folder + "/" + name);
