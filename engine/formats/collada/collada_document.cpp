@@ -27,7 +27,7 @@ const ColladaSource& SourceOfInput(ColladaDocument& document, pugi::xml_node inp
     if (isNew) {
         const pugi::xml_node accessor = element.child("technique_common").child("accessor");
         const pugi::xml_node own = element.child("float_array");
-        source.values = NumbersOf<double>(
+        source.values = NumbersOf(
             own ? own : FindElement(document, "float_array", accessor.attribute("source").value()));
         const size_t offset =
             std::min<size_t>(accessor.attribute("offset").as_uint(), source.values.size());
@@ -37,21 +37,23 @@ const ColladaSource& SourceOfInput(ColladaDocument& document, pugi::xml_node inp
     return source;
 }
 
-template <typename Number>
-std::vector<Number> NumbersOf(pugi::xml_node list) {
-    std::vector<Number> numbers;
+std::vector<double> NumbersOf(pugi::xml_node list) {
+    std::vector<double> numbers;
     for (std::string_view text = list.child_value(), word; !(word = TakeWord(text)).empty();) {
         // Some programs write the decimal comma of their user's country.
         std::string mended;
         if (const size_t comma = word.find(','); comma != std::string_view::npos) {
             word = (mended = word).replace(comma, 1, ".");
         }
-        numbers.push_back(static_cast<Number>(ParseDouble(word)));
+        numbers.push_back(ParseDouble(word));
     }
     return numbers;
 }
-template std::vector<float> NumbersOf(pugi::xml_node);
-template std::vector<double> NumbersOf(pugi::xml_node);
+
+std::vector<float> FloatsOf(pugi::xml_node list) {
+    const std::vector<double> numbers = NumbersOf(list);
+    return {numbers.begin(), numbers.end()};
+}
 
 std::vector<int> IntsOf(pugi::xml_node list) {
     std::vector<int> numbers;
@@ -61,10 +63,10 @@ std::vector<int> IntsOf(pugi::xml_node list) {
     return numbers;
 }
 
-Mat4 MatrixOf(std::span<const float> numbers) {
+Mat4 MatrixOf(std::span<const double> numbers) {
     Mat4 matrix;
     for (int i = 0; i < 16 && numbers.size() >= 16; i++) {
-        matrix[i] = numbers[i % 4 * 4 + i / 4];
+        matrix[i] = static_cast<float>(numbers[i % 4 * 4 + i / 4]);
     }
     return matrix;
 }

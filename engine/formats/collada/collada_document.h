@@ -48,14 +48,11 @@ pugi::xml_node FindInput(pugi::xml_node parent, const char* semantic);
 // The numbers of the source that an input names; none when it isn't there.
 const ColladaSource& SourceOfInput(ColladaDocument& document, pugi::xml_node input);
 
-template <typename Number>
-std::vector<Number> NumbersOf(pugi::xml_node list); // float or double
-inline std::vector<float> FloatsOf(pugi::xml_node list) {
-    return NumbersOf<float>(list);
-}
+std::vector<double> NumbersOf(pugi::xml_node list);
+std::vector<float> FloatsOf(pugi::xml_node list);
 std::vector<int> IntsOf(pugi::xml_node list);
 // Sixteen numbers, whose translation is the last column; the identity if there are fewer.
-Mat4 MatrixOf(std::span<const float> numbers);
+Mat4 MatrixOf(std::span<const double> numbers);
 
 // Gives the scene a texture for each material with a picture or a colour.
 void ReadColladaMaterials(ColladaDocument& document);

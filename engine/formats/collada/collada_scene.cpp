@@ -80,11 +80,11 @@ FarMatrix LocalMatrix(pugi::xml_node node, ModelResult& result) {
     FarMatrix matrix;
     for (const pugi::xml_node step : node.children()) {
         const std::string_view kind = step.name();
-        const std::vector<float> n = FloatsOf(step);
-        const std::vector<double> exact = NumbersOf<double>(step);
+        const std::vector<double> exact = NumbersOf(step);
+        const std::vector<float> n(exact.begin(), exact.end());
         const auto vector = [&](size_t i) { return Vec3{n[i], n[i + 1], n[i + 2]}; };
         if (kind == "matrix" && n.size() >= 16) {
-            matrix = MakeFarMatrix(MatrixOf(n), {exact[3], exact[7], exact[11]}) * matrix;
+            matrix = MakeFarMatrix(MatrixOf(exact), {exact[3], exact[7], exact[11]}) * matrix;
         } else if (kind == "translate" && n.size() >= 3) {
             matrix = MakeFarMatrix({}, {exact[0], exact[1], exact[2]}) * matrix;
         } else if (kind == "scale" && n.size() >= 3) {
@@ -219,10 +219,8 @@ std::vector<SkinJoint> ReadJoints(SceneBuild& build, pugi::xml_node skin, pugi::
         FindElement(document, "source", FindInput(inputs, "JOINT").attribute("source").value());
     std::string_view names =
         source.child_value(source.child("Name_array") ? "Name_array" : "IDREF_array");
-    const std::vector<double>& numbers =
+    std::span<const double> inverses =
         SourceOfInput(document, FindInput(inputs, "INV_BIND_MATRIX")).values;
-    const std::vector<float> matrices(numbers.begin(), numbers.end());
-    std::span<const float> inverses = matrices;
     std::vector<SkinJoint> joints;
     for (std::string_view name; !(name = TakeWord(names)).empty();) {
         const int node = FindJointNode(build, instance, name);
@@ -262,7 +260,7 @@ void AddSkin(SceneBuild& build, pugi::xml_node skin, pugi::xml_node instance,
     ColladaDocument& document = build.document;
     build.treePlace = build.treePlace.value_or(farWorld.place);
     const Mat4 world = MatrixFrom(farWorld, *build.treePlace);
-    Mat4 shape = MatrixOf(FloatsOf(skin.child("bind_shape_matrix")));
+    Mat4 shape = MatrixOf(NumbersOf(skin.child("bind_shape_matrix")));
     const ColladaMesh* mesh = ReadColladaMesh(
         document, GeometryOf(document, skin.attribute("source").value()), Mirrors(shape * world));
     shape = ComposeMatrix(mesh != nullptr ? mesh->place : Vec3()) * shape;
