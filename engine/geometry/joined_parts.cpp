@@ -4,12 +4,12 @@
 #include <cassert>
 #include <cmath>
 #include <numbers>
-#include <numeric>
 #include <tuple>
 
 #include "engine/geometry/boolean_operations.h"
 #include "engine/geometry/box_tree.h"
 #include "engine/geometry/face_pieces.h"
+#include "engine/math/joined_items.h"
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_claims.h"
@@ -18,26 +18,6 @@
 namespace {
 
 using Mesh = std::unique_ptr<Object3D>;
-
-// Items that belong together. The lowest of a group stands for it.
-class Groups {
-public:
-    explicit Groups(int count) : parents(count) { std::iota(parents.begin(), parents.end(), 0); }
-
-    int Find(int item) {
-        while (parents[item] != item) {
-            item = parents[item] = parents[parents[item]];
-        }
-        return item;
-    }
-    void Join(int a, int b) {
-        std::tie(a, b) = std::minmax({Find(a), Find(b)});
-        parents[b] = a;
-    }
-
-private:
-    std::vector<int> parents;
-};
 
 // Parts of a closed surface, each of them closed.
 struct SurfaceParts {
@@ -71,7 +51,7 @@ SurfaceParts FindParts(const Surface& surface) {
 
     // Parts may share edges. The faces of merged objects follow each other, so the first one on one
     // side of an edge belongs to the first one on the other side.
-    Groups groups(faceCount);
+    JoinedItems groups(faceCount);
     std::vector<Edge> here;
     const auto key = [](const Edge& edge) { return std::tuple(edge.end, edge.forward, edge.face); };
     for (int place = 0; place < placeCount; place++) {
@@ -93,7 +73,7 @@ SurfaceParts FindParts(const Surface& surface) {
     int partCount = 0;
     for (int face = 0; face < faceCount; face++) {
         if (!IsCollapsed(surface.faces[face])) {
-            const int first = groups.Find(face);
+            const int first = groups.FirstOf(face);
             parts.partOf[face] = first == face ? partCount++ : parts.partOf[first];
         }
     }

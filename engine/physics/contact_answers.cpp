@@ -5,9 +5,9 @@
 #include <cassert>
 #include <cmath>
 #include <limits>
-#include <numeric>
 #include <tuple>
 
+#include "engine/math/joined_items.h"
 #include "engine/math/unit_length.h"
 #include "engine/physics/props.h"
 #include "engine/physics/world_props.h"
@@ -404,17 +404,10 @@ bool IsInWorld(const PhysicsWorld& world, const SolverChain& chain) {
 
 Islands FindIslands(const PhysicsWorld& world, const std::vector<Contact>& contacts,
                     const std::vector<PairContacts>& pairs, std::span<SolverChain> chains) {
-    std::vector<int> parents(world.props.size());
-    std::iota(parents.begin(), parents.end(), 0);
-    const auto root = [&](int prop) {
-        while (parents[prop] != prop) {
-            prop = parents[prop] = parents[parents[prop]];
-        }
-        return prop;
-    };
+    JoinedItems props(world.props.size());
     for (const PairContacts& pair : pairs) {
         if (const Contact& contact = contacts[pair.begin]; contact.b >= 0) {
-            parents[root(contact.b)] = root(contact.a);
+            props.Join(contact.a, contact.b);
         }
     }
     std::vector<SolverChain*> moving;
@@ -422,15 +415,15 @@ Islands FindIslands(const PhysicsWorld& world, const std::vector<Contact>& conta
         if (chain.solved && IsInWorld(world, chain)) {
             moving.push_back(&chain);
             for (const Prop* prop : chain.props) {
-                parents[root(prop->listIndex)] = root(chain.props[0]->listIndex);
+                props.Join(chain.props[0]->listIndex, prop->listIndex);
             }
         }
     }
 
     Islands islands;
-    std::vector<int> islandOfRoot(world.props.size(), -1);
+    std::vector<int> islandOfFirst(world.props.size(), -1);
     for (const Contact& contact : contacts) {
-        int& island = islandOfRoot[root(contact.a)];
+        int& island = islandOfFirst[props.FirstOf(contact.a)];
         if (island < 0) {
             island = static_cast<int>(islands.list.size());
             islands.list.emplace_back();
@@ -446,11 +439,12 @@ Islands FindIslands(const PhysicsWorld& world, const std::vector<Contact>& conta
     islands.contacts.resize(contacts.size());
     for (int i = 0; i < static_cast<int>(contacts.size()); i++) {
         if (!contacts[i].covered) {
-            islands.contacts[islands.list[islandOfRoot[root(contacts[i].a)]].end++] = i;
+            islands.contacts[islands.list[islandOfFirst[props.FirstOf(contacts[i].a)]].end++] = i;
         }
     }
     for (SolverChain* chain : moving) {
-        if (const int island = islandOfRoot[root(chain->props[0]->listIndex)]; island >= 0) {
+        if (const int island = islandOfFirst[props.FirstOf(chain->props[0]->listIndex)];
+            island >= 0) {
             islands.list[island].chains.push_back(chain);
         }
     }

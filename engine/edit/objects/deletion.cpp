@@ -1,7 +1,6 @@
 #include "engine/edit/objects/deletion.h"
 
 #include <algorithm>
-#include <numeric>
 #include <optional>
 
 #include "engine/edit/core/instances.h"
@@ -13,6 +12,7 @@
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/objects/pivots.h"
 #include "engine/edit/objects/scene_searches.h"
+#include "engine/math/joined_items.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/item_groups.h"
@@ -156,24 +156,15 @@ int NumberCloseParts(Object3D& mesh) {
     }
     std::ranges::sort(edges);
 
-    std::vector<int> firstOf(mesh.faces.size()); // an earlier face of the same part, or itself
-    std::iota(firstOf.begin(), firstOf.end(), 0);
-    const auto partOf = [&](int face) {
-        while (firstOf[face] != face) {
-            face = firstOf[face] = firstOf[firstOf[face]];
-        }
-        return face;
-    };
+    JoinedItems parts(mesh.faces.size());
     for (size_t i = 1; i < edges.size(); i++) {
         if (edges[i][0] == edges[i - 1][0] && edges[i][1] == edges[i - 1][1]) {
-            const auto [first, second] =
-                std::minmax({partOf(edges[i - 1][2]), partOf(edges[i][2])});
-            firstOf[second] = first;
+            parts.Join(edges[i - 1][2], edges[i][2]);
         }
     }
     int next = 1;
     for (int i = 0; i < FaceCount(mesh); i++) {
-        const int first = partOf(i);
+        const int first = parts.FirstOf(i);
         mesh.faces[i].tag = first == i ? next++ : mesh.faces[first].tag;
     }
     return next;

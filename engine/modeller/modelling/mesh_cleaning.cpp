@@ -5,9 +5,9 @@
 #include <cmath>
 #include <cstdint>
 #include <map>
-#include <numeric>
 #include <unordered_set>
 
+#include "engine/math/joined_items.h"
 #include "engine/mesh/face_cleaning.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tree.h"
@@ -82,23 +82,15 @@ void ForgetTwoSided(const Object3D& object, const std::vector<int>& places,
                                 object.faces[edge.otherFace].normal)) >= parallel;
     };
 
-    // Each piece goes by the number of one of its faces.
-    std::vector<int> next(corners.size());
-    std::iota(next.begin(), next.end(), 0);
-    const auto pieceOf = [&](int face) {
-        while (next[face] != face) {
-            face = next[face] = next[next[face]];
-        }
-        return face;
-    };
+    JoinedItems pieces(corners.size());
     for (const SharedEdge& edge : edges) {
         if (isFlat(edge)) {
-            next[pieceOf(edge.face)] = pieceOf(edge.otherFace);
+            pieces.Join(edge.face, edge.otherFace);
         }
     }
     std::vector<bool> hasFolded(corners.size()), isOpen(corners.size());
     for (int face = 0; face < FaceCount(object); face++) {
-        hasFolded[pieceOf(face)] = hasFolded[pieceOf(face)] || isFolded[face];
+        hasFolded[pieces.FirstOf(face)] = hasFolded[pieces.FirstOf(face)] || isFolded[face];
     }
 
     // Around a covered piece as many faces run along each edge as run back.
@@ -107,8 +99,8 @@ void ForgetTwoSided(const Object3D& object, const std::vector<int>& places,
         const int from = corners[edge.face][edge.edge],
                   to = corners[edge.face][(edge.edge + 1) % 3];
         for (const auto& [face, way] : {std::pair(edge.face, 1), {edge.otherFace, -1}}) {
-            if (face >= 0 && !isFlat(edge) && hasFolded[pieceOf(face)]) {
-                border[{pieceOf(face), std::min(from, to), std::max(from, to)}] +=
+            if (face >= 0 && !isFlat(edge) && hasFolded[pieces.FirstOf(face)]) {
+                border[{pieces.FirstOf(face), std::min(from, to), std::max(from, to)}] +=
                     from < to ? way : -way;
             }
         }
@@ -117,7 +109,7 @@ void ForgetTwoSided(const Object3D& object, const std::vector<int>& places,
         isOpen[edge[0]] = isOpen[edge[0]] || difference != 0;
     }
     for (int face = 0; face < FaceCount(object); face++) {
-        isFolded[face] = isFolded[face] && isOpen[pieceOf(face)];
+        isFolded[face] = isFolded[face] && isOpen[pieces.FirstOf(face)];
     }
 }
 

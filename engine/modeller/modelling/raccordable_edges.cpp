@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cassert>
 #include <cmath>
-#include <numeric>
 #include <vector>
 
 #include "engine/math/axes.h"
+#include "engine/math/joined_items.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_claims.h"
@@ -46,21 +46,14 @@ struct BorderEdge {
 
 // Leaves those that hang together with the one farthest in -x: holes and cracks stay as they are.
 void KeepOuterBorder(const Object3D& object, std::vector<BorderEdge>& border) {
-    std::vector<int> leader(object.vertices.size());
-    std::iota(leader.begin(), leader.end(), 0);
-    const auto leaderOf = [&](int place) {
-        while (leader[place] != place) {
-            place = leader[place] = leader[leader[place]];
-        }
-        return place;
-    };
+    JoinedItems places(object.vertices.size());
     for (const BorderEdge& edge : border) {
-        leader[leaderOf(edge.a)] = leaderOf(edge.b);
+        places.Join(edge.a, edge.b);
     }
     const auto farthest = std::ranges::min_element(
         border, {}, [&](const BorderEdge& edge) { return object.vertices[edge.a].x; });
-    const int outer = leaderOf(farthest->a);
-    std::erase_if(border, [&](const BorderEdge& edge) { return leaderOf(edge.a) != outer; });
+    const int outer = places.FirstOf(farthest->a);
+    std::erase_if(border, [&](const BorderEdge& edge) { return places.FirstOf(edge.a) != outer; });
 }
 
 // A side of the terrain: the places at its border, in the order along it.

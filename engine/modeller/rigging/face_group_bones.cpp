@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cassert>
 #include <map>
-#include <numeric>
 #include <vector>
 
+#include "engine/math/joined_items.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
@@ -29,20 +29,6 @@ int MostFrequent(const BoneCounts& counts) {
     return most == counts.end() ? 0 : most->first;
 }
 
-// Sets of faces that grow together.
-struct FaceSets {
-    std::vector<int> above;
-
-    explicit FaceSets(int count) : above(count) { std::iota(above.begin(), above.end(), 0); }
-    int SetOf(int face) {
-        while (above[face] != face) {
-            face = above[face] = above[above[face]];
-        }
-        return face;
-    }
-    void Join(int a, int b) { above[SetOf(a)] = SetOf(b); }
-};
-
 } // namespace
 
 void AssignGroupBones(Object3D& object, PartJoints joints) {
@@ -52,31 +38,31 @@ void AssignGroupBones(Object3D& object, PartJoints joints) {
     } else {
         BuildFaceNeighboursWelded(object);
     }
-    FaceSets sets(FaceCount(object));
+    JoinedItems parts(object.faces.size());
     std::vector<int> faceOfVertex(object.vertices.size(), -1);
     for (int i = 0; i < FaceCount(object); i++) {
         const ObjectFace& face = object.faces[i];
         for (const int neighbour : face.neighbour) {
             if (neighbour >= 0) {
-                sets.Join(i, neighbour);
+                parts.Join(i, neighbour);
             }
         }
         for (int corner = 0; corner < 3 && joints == PartJoints::EdgesOrVertices; corner++) {
             int& other = faceOfVertex[Corner(face, corner)];
-            sets.Join(i, other >= 0 ? other : i);
+            parts.Join(i, other >= 0 ? other : i);
             other = i;
         }
     }
     std::vector<BoneCounts> counts(object.faces.size());
     for (int i = 0; i < FaceCount(object); i++) {
         for (int corner = 0; corner < 3; corner++) {
-            Count(counts[sets.SetOf(i)], object.vertices[Corner(object.faces[i], corner)]);
+            Count(counts[parts.FirstOf(i)], object.vertices[Corner(object.faces[i], corner)]);
         }
     }
     for (int i = 0; i < FaceCount(object); i++) {
         for (int corner = 0; corner < 3; corner++) {
             BindVertexToBone(object.vertices[Corner(object.faces[i], corner)],
-                             MostFrequent(counts[sets.SetOf(i)]));
+                             MostFrequent(counts[parts.FirstOf(i)]));
         }
     }
     object.changed = true;
