@@ -71,7 +71,10 @@ bool CheckScene(const SceneRecord& scene) {
                                    });
                                }) &&
            std::ranges::all_of(scene.clones, [&](const Clone& clone) {
-               return isWorld("A clone's insider", clone.insider) &&
+               // Those of a scene that is drawn inside another one stand in the other one's rooms.
+               const SceneRecord* world = clone.foundFor.world;
+               const bool isElsewhere = world != nullptr && world != &scene;
+               return (isElsewhere || isWorld("A clone's insider", clone.insider)) &&
                       (ShowsAddedObject(clone.kind) ? isAdded : isWorld)("A clone's source",
                                                                          clone.source);
            });
