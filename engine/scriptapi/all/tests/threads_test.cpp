@@ -1,5 +1,6 @@
 // Scripts on several threads: what each has for itself, and all functions at once.
 
+#include <cstdlib>
 #include <random>
 
 #include "engine/script/gate.h"
@@ -20,6 +21,43 @@ struct Choice {
 };
 
 using ChoicesOfThreads = testing::TestWithParam<Choice>;
+
+// ---- All functions at once
+
+// A share of the session: what may be called while others run. Not what ends the game or waits for
+// the user.
+struct CalledFunctions {
+    std::vector<const ScriptFunction*> functions;
+};
+
+ScriptArgument RandomArgument(ScriptKind kind, std::minstd_rand& random, float (&values)[16]) {
+    constexpr const char* texts[] = {"text", "numbers", "callback", "BOX0", "packed.txt"};
+    const auto number = static_cast<int>(random() % 5);
+    std::ranges::fill(values, static_cast<float>(number));
+    return kind == ScriptKind::String      ? ScriptArgument(texts[number])
+           : kind == ScriptKind::Structure ? ScriptArgument(values, 16)
+                                           : ScriptArgument(number);
+}
+
+// Gate::Free, so that each call passes its own gate.
+int32_t CallFunctions(ScriptCall& call) {
+    constexpr int64_t roundsOfCall = 1000; // then its loops and waits are stopped
+    const auto& functions = SessionShare<CalledFunctions>(call).functions;
+    std::minstd_rand random(call.Int(0));
+    for (int i = 0; i < call.Int(1) && !call.context.stopRequested; i++) {
+        const ScriptFunction& function = *functions[random() % functions.size()];
+        float values[maximumParameters][16];
+        std::vector<ScriptArgument> arguments;
+        for (const ScriptParameter& parameter : function.parameters) {
+            arguments.push_back(RandomArgument(parameter.kind, random, values[arguments.size()]));
+        }
+        call.context.roundsLeft = roundsOfCall;
+        RunScriptFunction(call.context, function, arguments);
+        call.context.roundsLeft = INT64_MAX;
+        ClearScriptError(call.context);
+    }
+    return 0;
+}
 
 } // namespace
 
@@ -78,4 +116,50 @@ TEST(FilesOfThreads, KeepTheirNumbers) {
             LOGall(fileExists("scores.txt"), fileExists("notes.txt"));
         })"),
                 testing::ElementsAre("0 1 0 0", "0 6"));
+}
+
+// For asserts and the thread sanitizer. CALLS=100000 in the environment calls more of them, and
+// SEED=2 others.
+TEST(AllFunctions, MayBeCalledByThreadsAtOnce) {
+    constexpr ScriptHandler callFunctions[] = {
+        {"int callFunctions(int seed,int n)", CallFunctions, Gate::Free}};
+    TestGame game({.bind = BindScriptFunctions});
+    BindHandlers(game.session, callFunctions);
+    game.session.script->keepAlive = nullptr;
+    game.session.script->parallelGraceSeconds = 0;
+    for (const ScriptFunction& function : game.session.script->api.functions) {
+        const std::string name = " " + function.name + " ";
+        if (!function.isVariadic && function.intHandler != nullptr &&
+            std::string(" " NOT_WALKED " callFunctions LOGpixel ").find(name) ==
+                std::string::npos) {
+            SessionShare<CalledFunctions>(game.session).functions.push_back(&function);
+        }
+    }
+    const auto setting = [](const char* name, const char* usual) {
+        const char* value = std::getenv(name);
+        return std::string(value != nullptr ? value : usual);
+    };
+    const std::string calls = setting("CALLS", "300"), seed = setting("SEED", "1");
+    game.Compile(Joined(R"(
+        string text = "text"; int numbers[64]; int n = )",
+                        seed, R"(000;
+        int callback() { return 0; }
+        void work() { callFunctions(n * 2 + 1, )",
+                        calls, R"(); }
+        void LOOP() {
+            int first, second;
+            n++;
+            first = createThread("work");
+            second = createThread("work");
+            callFunctions(n * 2, )",
+                        calls, R"();
+            threadJoin(first);
+            threadJoin(second);
+        })"));
+    for (int i = 0; i < 3; i++) {
+        game.session.game->runStopRequest = goOn;
+        game.Start();
+        game.Frames();
+    }
+    game.Stop();
 }
