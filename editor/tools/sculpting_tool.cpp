@@ -30,7 +30,6 @@ constexpr float shapeSide = 128, shapeMargin = 6; // points
 // The program's share.
 struct SculptStroke {
     SculptSurface surface;
-    bool isSculpted = false; // the surface's object, since it was made
     bool isOn = false;
     float frames = 0; // that it has lasted, while the brush fades
     float meanPerimeter = 0;
@@ -241,16 +240,12 @@ SculptSelection SelectionOf(const SceneRecord& scene) {
                                     : SculptSelection::Any;
 }
 
-// The brush keeps its size in the world while the object grows under it.
-void RefreshSurface(const MousePass& pass, SculptStroke& stroke, const Object3D& mesh,
-                    SculptBrushState& brush) {
-    const SculptSelection selection = SelectionOf(pass.scene);
-    if (IsSurfaceOf(stroke.surface, mesh, brush, selection)) {
-        return;
-    }
+// After the object has grown under the brush, which keeps its size in the world.
+void MeasureSculpted(const MousePass& pass, SculptStroke& stroke, const Object3D& mesh,
+                     SculptBrushState& brush) {
     const float radiusBefore = stroke.surface.objectRadius;
-    stroke.surface = MakeSculptSurface(mesh, brush, selection);
-    if (std::exchange(stroke.isSculpted, false) && stroke.surface.objectRadius > 0) {
+    stroke.surface = MakeSculptSurface(mesh, brush, SelectionOf(pass.scene));
+    if (stroke.surface.objectRadius > 0) {
         brush.size =
             std::clamp(brush.size * radiusBefore / stroke.surface.objectRadius, smallestSize, 1.0f);
     }
@@ -276,7 +271,7 @@ BrushTouch TouchOf(const MousePass& pass, const SculptStroke& stroke, ObjectRef 
 }
 
 void Sculpt(MousePass& pass, SculptStroke& stroke, ObjectRef object, const BrushTouch& touch,
-            const SculptFootprint& footprint, const SculptBrushState& brush) {
+            const SculptFootprint& footprint, SculptBrushState& brush) {
     if (!std::exchange(stroke.isOn, true)) {
         stroke.meanPerimeter = stroke.surface.meanPerimeter;
     }
@@ -285,8 +280,8 @@ void Sculpt(MousePass& pass, SculptStroke& stroke, ObjectRef object, const Brush
                                                     footprint, brush, touch, stroke.meanPerimeter);
     if (divided != nullptr) {
         ReplaceMesh(pass.scene, object, std::move(divided));
+        MeasureSculpted(pass, stroke, ObjectOf(pass.scene, object), brush);
     }
-    stroke.isSculpted = true;
     stroke.frames += brush.fadeMode != 0 ? touch.frames : 0;
 }
 
@@ -294,8 +289,11 @@ void BrushObject(MousePass& pass, ObjectRef object, SculptBrushState& brush) {
     EditorProgram& program = pass.program;
     SculptStroke& stroke = program.shares.Get<SculptStroke>();
     if (!pass.mouse.buttonHeld && std::exchange(stroke.isOn, false)) {
-        stroke.surface.stamp = 0; // the next one begins with the mesh as it is now
         stroke.frames = 0;
+        const Object3D& mesh = ObjectOf(pass.scene, object);
+        if (stroke.surface.stamp == mesh.changed.Stamp()) { // else another one is current now
+            MeasureSculpted(pass, stroke, mesh, brush);
+        }
     }
     const bool isInView =
         program.input.cursorRegion == CursorRegion::Viewport && !program.input.panelMouseCapture;
@@ -306,7 +304,10 @@ void BrushObject(MousePass& pass, ObjectRef object, SculptBrushState& brush) {
     if (picked.object != object.index || picked.pickedFaceIndex < 0) {
         return;
     }
-    RefreshSurface(pass, stroke, ObjectOf(pass.scene, object), brush);
+    const SculptSelection selection = SelectionOf(pass.scene);
+    if (!IsSurfaceOf(stroke.surface, ObjectOf(pass.scene, object), brush, selection)) {
+        stroke.surface = MakeSculptSurface(ObjectOf(pass.scene, object), brush, selection);
+    }
     const Mat4 placement = StandingPlacement(ObjectOf(pass.scene, object));
     BrushTouch touch = TouchOf(pass, stroke, object, picked, placement);
     touch.stamp = StampOf(program, brush);

@@ -47,6 +47,17 @@ TEST_F(SculptingToolTest, AStrokeEndsBesideTheObjectToo) {
     EXPECT_EQ(UndoStepIds(program).size(), 2u);
 }
 
+// The size counts in parts of the object's own: after a stroke it followed that of the next one.
+TEST_F(SculptingToolTest, OtherObjectsLeaveTheBrushItsSize) {
+    Drag({0, 0, 0}, {0, 5, 0});
+    const float size = program.shares.Get<SculptBrushState>().size;
+    EXPECT_LT(size, 0.4f); // the object has grown
+    MakeCurrent(Scene(), right);
+    PointAt(PlaceOf(Mesh(right)).position);
+    Frame();
+    EXPECT_EQ(program.shares.Get<SculptBrushState>().size, size);
+}
+
 TEST_F(SculptingToolTest, InTheMiddleOfALargeFaceItSaysWhyNothingMoves) {
     auto box = std::make_unique<Object3D>();
     CreateBoxMesh(*box, 2, 2, 2);
