@@ -5,7 +5,6 @@
 #include <numeric>
 #include <utility>
 
-#include "engine/math/axes.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object_contact.h"
 #include "engine/mesh/ray_tests.h"
@@ -56,18 +55,8 @@ std::array<float, 6> BoxOfInstance(const Object3D& instance, const Object3D& sou
         }
         return box;
     }
-    const Mat4 placement = StandingPlacement(instance);
-    const Vec3 middle = Transformed((source.boxMin + source.boxMax) * 0.5f, placement);
-    const Vec3 half = (source.boxMax - source.boxMin) * 0.5f;
-    std::array<float, 6> box;
-    for (int axis = 0; axis < 3; axis++) {
-        const float reach = std::abs(placement[axis]) * half.x +
-                            std::abs(placement[4 + axis]) * half.y +
-                            std::abs(placement[8 + axis]) * half.z;
-        box[2 * axis] = AxisValue(middle, axis) - reach;
-        box[2 * axis + 1] = AxisValue(middle, axis) + reach;
-    }
-    return box;
+    const auto [min, max] = BoxInWorld(instance, source.boxMin, source.boxMax);
+    return {min.x, max.x, min.y, max.y, min.z, max.z};
 }
 
 bool HasGroundBelow(const Object3D& object, const Vec3& from, float depth) {
@@ -148,6 +137,17 @@ void ConnectNeighbours(SceneRecord& scene, const std::vector<bool>& isNew) {
 }
 
 } // namespace
+
+PositionBox BoxInWorld(const Object3D& object, const Vec3& min, const Vec3& max) {
+    const Mat4 placement = StandingPlacement(object);
+    const Vec3 middle = Transformed((min + max) * 0.5f, placement), half = (max - min) * 0.5f;
+    const auto reachAlong = [&](int axis) {
+        return std::abs(placement[axis]) * half.x + std::abs(placement[4 + axis]) * half.y +
+               std::abs(placement[8 + axis]) * half.z;
+    };
+    const Vec3 reach = {reachAlong(0), reachAlong(1), reachAlong(2)};
+    return {middle - reach, middle + reach};
+}
 
 void MeasureCalculatedBox(Object3D& object) {
     object.calcBox = CalculatedBox(object);

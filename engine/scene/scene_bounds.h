@@ -40,6 +40,9 @@ inline PositionBox CalculatedBoxOf(const Object3D& object) {
     return {{box[0], box[2], box[4]}, {box[1], box[3], box[5]}};
 }
 
+// Around a box of the object's own space that is turned as the object stands now.
+PositionBox BoxInWorld(const Object3D& object, const Vec3& min, const Vec3& max);
+
 // Boxes, radii and neighbours of the world objects. TransformObjectVertices comes first.
 void ComputeObjectBounds(SceneRecord& scene);
 

@@ -8,6 +8,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/box_sides.h"
+#include "engine/scene/posed_balls.h"
 #include "engine/scene/scene_bounds.h"
 
 namespace {
@@ -22,8 +23,12 @@ Box CubeAround(const Vec3& centre, float size) {
     return {LanesOf(centre) - size, LanesOf(centre) + size};
 }
 
-Box WorldBoxOf(const Object3D& object) {
-    const PositionBox box = CalculatedBoxOf(object);
+// Where it stands now: its calculated vertices may be older.
+Box WorldBoxOf(const SceneRecord& scene, int object) {
+    const Object3D& mesh = *scene.worldObjects[object];
+    const PositionBox box = scene.worldStates[object].springs != nullptr
+                                ? CalculatedBoxOf(mesh)
+                                : BoxInWorld(mesh, mesh.boxMin, mesh.boxMax);
     return {LanesOf(box.min), LanesOf(box.max)};
 }
 
@@ -191,19 +196,22 @@ bool IsBoxInViewNoFar(const Viewpoint& view, const Vec3& centre, float size, flo
 
 bool IsAddedObjectInView(const Viewpoint& view, int object) {
     const Object3D& mesh = *view.scene.addedObjects[object];
-    const Vec3 place = StandingPosition(mesh);
+    const Mat4 placement = StandingPlacement(mesh);
+    const PosedBall ball = HasPoses(view.scene, {true, object})
+                               ? BallOfObject(view.scene, {true, object}, placement)
+                               : BallOfBox(mesh, placement);
     float aspect = 1; // of the projection
     if (const RenderDevice* device = view.scene.device) {
         aspect = device->projectionMatrix[5] / device->projectionMatrix[0];
     }
-    return IsBoxSeen(view, CubeAround(place + mesh.boxCentre, BoxRadius(mesh)), FarPlaneOf(view),
+    return IsBoxSeen(view, CubeAround(ball.centre, ball.radius), FarPlaneOf(view),
                      {std::max(aspect, 1.0f), 1});
 }
 
 bool IsWorldObjectInView(const Viewpoint& view, int object, bool inReflection) {
     const SceneRecord& scene = view.scene;
     const float edge = inReflection ? scene.exteriorReflectionOcclusion : scene.clipping;
-    return IsBoxSeen(view, WorldBoxOf(*scene.worldObjects[object]), FarPlaneOf(view), {edge, edge});
+    return IsBoxSeen(view, WorldBoxOf(scene, object), FarPlaneOf(view), {edge, edge});
 }
 
 bool IsPointBehindPlane(const SceneRecord& scene, const Vec3& point, const Mat4& view) {

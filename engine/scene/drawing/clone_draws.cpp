@@ -111,6 +111,20 @@ bool IsInShade(const SceneRecord& world, Clone& clone, const Object3D& source) {
     return clone.inShade;
 }
 
+// Around the clone in its pose, in the world. Most clones stay near their origin: so the matrix is
+// only asked for where keys carry one away.
+template <typename FindMatrix>
+PosedBall PosedBallOf(const SceneRecord& scene, const Clone& clone, const Vec3& origin,
+                      float radius, FindMatrix findMatrix) {
+    if (clone.kind == CloneKind::SkinnedWorldObject && clone.paletteMode != ClonePose::Keys &&
+        !clone.palette.empty()) {
+        const PosedBall ball = CarriedBall(*scene.worldObjects[clone.source], clone.palette);
+        return clone.paletteMode == ClonePose::Palette ? ball : MovedBall(ball, findMatrix());
+    }
+    const PosedBall own = OwnBallOfClone(scene, clone, radius);
+    return own.centre == Vec3() ? PosedBall{origin, own.radius} : MovedBall(own, findMatrix());
+}
+
 // In the world that is seen, which may be another scene.
 void PlaceClone(Viewpoint view, const SceneRecord& scene, Clone& clone, const Object3D& source,
                 const Mat4& placement) {
@@ -118,27 +132,30 @@ void PlaceClone(Viewpoint view, const SceneRecord& scene, Clone& clone, const Ob
     const CloneMode mode = ModeOf(clone);
     const Vec3 origin = Transformed(PlaceOf(clone).position, placement);
     const bool hasOwnRadius = scene.occlusionAggressive && clone.visibilityRadius > 0;
-    const float radius = hasOwnRadius ? clone.visibilityRadius : source.radius;
+    const auto [place, radius] =
+        PosedBallOf(scene, clone, origin, hasOwnRadius ? clone.visibilityRadius : source.radius,
+                    [&] { return MatrixOf(clone, placement); });
 
     view.zfar *= mode.zfarFactor;
-    const bool isNear = Vec3Length(origin - view.eye) < view.zfar + 1.5f * radius;
+    const bool isNear = Vec3Length(place - view.eye) < view.zfar + 1.5f * radius;
     const bool hasFarPlane = mode.seenAt == SeenAt::Near || mode.seenAt == SeenAt::InView;
     if (mode.seenAt == SeenAt::Nowhere || (mode.seenAt == SeenAt::Near && !isNear) ||
         (mode.seenAt == SeenAt::Far && isNear)) {
         return;
     }
     clone.visible =
-        mode.seenAt == SeenAt::Everywhere || IsInView(view, clone, origin, radius, hasFarPlane);
+        mode.seenAt == SeenAt::Everywhere || IsInView(view, clone, place, radius, hasFarPlane);
     clone.shadowVisible =
-        clone.visible || TestSphereOcclusion(view, origin, shadowReach * source.radius);
+        clone.visible ||
+        TestSphereOcclusion(view, place, shadowReach * std::max(radius, source.radius));
     if (!clone.shadowVisible) {
         return;
     }
     clone.matrix = MatrixOf(clone, placement);
-    const Vec3 place = PlaceOfClone(scene, clone);
-    FindRoom(world, scene, clone, place);
+    const Vec3 litPlace = PlaceOfClone(scene, clone);
+    FindRoom(world, scene, clone, litPlace);
     const bool takesDaylight = !ShowsAddedObject(clone.kind) || TakesDaylight(source);
-    clone.lights = ChooseLights(world, clone.insider, takesDaylight, place);
+    clone.lights = ChooseLights(world, clone.insider, takesDaylight, litPlace);
     if (clone.lights[0] == daylightNumber && IsInShade(world, clone, source)) {
         clone.lights = {clone.lights[1], clone.lights[2], -1};
     }
@@ -176,10 +193,12 @@ bool IsDrawn(const ScenePass& pass, const SceneRecord& scene, const Clone& clone
     }
     const bool hasLight =
         pass.purpose != DrawPurpose::Everything && pass.purpose != DrawPurpose::Ambient;
-    const Vec3 place = TranslationOf(clone.matrix);
-    return (!hasLight || IsReached(pass, clone.lights, place, source->radius)) &&
-           (pass.purpose != DrawPurpose::ShadowMap ||
-            IsSphereInShadowView(pass, place, source->radius));
+    if (!hasLight) {
+        return true;
+    }
+    const auto [place, radius] = BallOfClone(scene, clone);
+    return IsReached(pass, clone.lights, place, radius) &&
+           (pass.purpose != DrawPurpose::ShadowMap || IsSphereInShadowView(pass, place, radius));
 }
 
 // ---- Poses
@@ -526,6 +545,11 @@ bool DrawCloneGlass(ScenePass& pass, SceneRecord& scene, int index) {
     ScenePass drawing = pass;
     drawing.clone = &look;
     return DrawClone(drawing, scene, index, skeletons);
+}
+
+PosedBall BallOfClone(const SceneRecord& scene, const Clone& clone) {
+    return PosedBallOf(scene, clone, TranslationOf(clone.matrix),
+                       SourceOfClone(scene, clone)->radius, [&] { return clone.matrix; });
 }
 
 void PoseCloneSkeleton(SceneRecord& scene, const Clone& clone, int object) {

@@ -3,6 +3,7 @@
 // Draws of a scene's clones.
 
 #include "engine/scene/drawing/scene_pass.h"
+#include "engine/scene/posed_balls.h"
 #include "engine/scene/view_culling.h"
 
 // Null: the clone is free, or its source is gone.
@@ -16,6 +17,9 @@ inline const Object3D* SourceOfClone(const SceneRecord& scene, const Clone& clon
 
 // How the clone stands now. The record only tells that of clones that the last frame needed.
 Mat4 CloneMatrix(const SceneRecord& scene, const Clone& clone);
+
+// Around a clone that the frame shows, in its pose. Its source must exist.
+PosedBall BallOfClone(const SceneRecord& scene, const Clone& clone);
 
 // Its script wants it to be seen nowhere.
 bool IsCloneHidden(const Clone& clone);

@@ -5,6 +5,7 @@
 #include "engine/scene/drawing/clone_draws.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/point_clouds.h"
+#include "engine/scene/posed_balls.h"
 
 void LightCandidates::ListThings(const SceneRecord& scene) {
     auto& [world, added, clones] = tables;
@@ -18,21 +19,23 @@ void LightCandidates::ListThings(const SceneRecord& scene) {
         if (IsPointCloud(mesh)) {
             pointClouds.push_back(i);
         } else if (frame.inView || ThrowsShadowsUnseen(scene, i)) {
-            world.things.push_back({TranslationOf(frame.matrix), mesh.radius, frame.lights, i});
+            const auto [place, radius] = BallOfObject(scene, {false, i}, frame.matrix);
+            world.things.push_back({place, radius, frame.lights, i});
         }
     }
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         const ObjectFrame& frame = scene.addedStates[i];
         if (frame.inView || frame.inRange) {
-            added.things.push_back(
-                {TranslationOf(frame.matrix), scene.addedObjects[i]->radius, frame.lights, i});
+            const auto [place, radius] = BallOfObject(scene, {true, i}, frame.matrix);
+            added.things.push_back({place, radius, frame.lights, i});
         }
     }
     for (int i = 0; i < static_cast<int>(scene.clones.size()); i++) {
         const Clone& clone = scene.clones[i];
         const bool isSeen = clone.visible || clone.shadowVisible;
-        if (const Object3D* source = isSeen ? SourceOfClone(scene, clone) : nullptr) {
-            clones.things.push_back({TranslationOf(clone.matrix), source->radius, clone.lights, i});
+        if (isSeen && SourceOfClone(scene, clone) != nullptr) {
+            const auto [place, radius] = BallOfClone(scene, clone);
+            clones.things.push_back({place, radius, clone.lights, i});
         }
     }
 }

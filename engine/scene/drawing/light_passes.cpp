@@ -49,7 +49,7 @@ void NoteLightsOfClones(const SceneRecord& scene, LightPlaces& places) {
     }
 }
 
-// Calls use(lights, place, radius) for what has transparent faces in the pass's layer.
+// Calls use(lights, ball) for what has transparent faces in the pass's layer.
 template <typename Use>
 void ForEachGlassPiece(const ScenePass& pass, Use use) {
     assert(pass.glass != nullptr);
@@ -61,14 +61,15 @@ void ForEachGlassPiece(const ScenePass& pass, Use use) {
         }
         if (piece.table == SceneTable::World && IsWorldObject(scene, i)) {
             const WorldObjectState& state = scene.worldStates[i];
-            use(state.lights, TranslationOf(state.matrix), scene.worldObjects[i]->radius);
+            use(state.lights, BallOfObject(scene, {false, i}, state.matrix));
         } else if (piece.table == SceneTable::Added && IsAddedObject(scene, i)) {
             const AddedObjectState& state = scene.addedStates[i];
-            use(state.lights, TranslationOf(state.matrix), scene.addedObjects[i]->radius);
+            use(state.lights, BallOfObject(scene, {true, i}, state.matrix));
         } else if (piece.table == SceneTable::Clones && i < std::ssize(scene.clones)) {
             const Clone& clone = scene.clones[i];
-            const Object3D* source = SourceOfClone(scene, clone);
-            use(clone.lights, TranslationOf(clone.matrix), source != nullptr ? source->radius : 0);
+            use(clone.lights, SourceOfClone(scene, clone) != nullptr
+                                  ? BallOfClone(scene, clone)
+                                  : PosedBall{TranslationOf(clone.matrix)});
         }
     }
 }
@@ -77,7 +78,7 @@ void ForEachGlassPiece(const ScenePass& pass, Use use) {
 void LeaveOutLightsOfOpaqueFaces(const ScenePass& pass, LightPlaces& places) {
     LightPlaces drawn;
     drawn.fill(noPlace);
-    ForEachGlassPiece(pass, [&drawn](const ObjectLights& lights, const Vec3&, float) {
+    ForEachGlassPiece(pass, [&drawn](const ObjectLights& lights, const PosedBall&) {
         NoteLights(lights, drawn);
     });
     for (size_t i = 0; i < places.size(); i++) {
@@ -112,8 +113,8 @@ bool HasGlassInScenesInside(const ScenePass& pass) {
 // Whether the light of a lamp that moves does.
 bool ReachesGlass(const ScenePass& pass) {
     bool isReached = HasGlassInScenesInside(pass);
-    ForEachGlassPiece(pass, [&](const ObjectLights& lights, const Vec3& place, float radius) {
-        isReached = isReached || IsReached(pass, lights, place, radius);
+    ForEachGlassPiece(pass, [&](const ObjectLights& lights, const PosedBall& ball) {
+        isReached = isReached || IsReached(pass, lights, ball.centre, ball.radius);
     });
     return isReached;
 }
@@ -228,7 +229,7 @@ bool DrawFrameLight(ScenePass& pass, int number, LightDraw draw) {
 
 bool HasGlassInLayer(const ScenePass& pass) {
     bool isAny = HasGlassInScenesInside(pass);
-    ForEachGlassPiece(pass, [&isAny](const ObjectLights&, const Vec3&, float) { isAny = true; });
+    ForEachGlassPiece(pass, [&isAny](const ObjectLights&, const PosedBall&) { isAny = true; });
     return isAny;
 }
 

@@ -5,12 +5,15 @@
 #include <span>
 #include <utility>
 
+#include "engine/animation/bone_pose.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/daylight_tests.h"
 #include "engine/scene/drawing/point_clouds.h"
 #include "engine/scene/object_prefetch.h"
+#include "engine/scene/posed_balls.h"
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_bounds.h"
+#include "engine/scene/skinned_vertices.h"
 
 namespace {
 
@@ -97,18 +100,18 @@ void CullAddedObject(SceneRecord& scene, const Viewpoint& view, int object) {
         return;
     }
 
-    const Vec3 place = StandingPosition(mesh);
+    const auto [place, radius] = StandingBall(scene, {true, object});
     const float range = scene.device != nullptr ? ViewRangeScale(*scene.device) : 1;
-    const float farthest = range * view.zfar + 1.5f * mesh.radius;
+    const float farthest = range * view.zfar + 1.5f * radius;
     if (!(Vec3Length(place - view.eye) > farthest)) {
         if (mesh.name.starts_with(navigationName)) {
             state.inView =
                 wasInView && IsShownInGroup(scene, mesh) && IsAddedObjectInView(view, object);
         } else {
-            const bool isInCone = IsSphereInViewCone(view, place, mesh.radius);
+            const bool isInCone = IsSphereInViewCone(view, place, radius);
             state.inView = isInCone && IsAddedObjectInView(view, object);
             state.inRange =
-                (state.inView || !isInCone) && IsSphereInViewCone(view, place, 2 * mesh.radius);
+                (state.inView || !isInCone) && IsSphereInViewCone(view, place, 2 * radius);
         }
     }
 
@@ -180,13 +183,22 @@ void LightObjectsBetweenRooms(SceneRecord& scene, EnclosingObjects& enclosing,
     }
 }
 
+// A figure's ball follows the matrices of its bones.
+void PoseFigure(const SceneRecord& scene, ObjectRef object) {
+    Skeleton* skeleton = BendingSkeleton(scene, object);
+    if (skeleton != nullptr && skeleton->poseCursor < 0) {
+        ComputeRestPose(*skeleton);
+    }
+}
+
 void UpdateFigure(SceneRecord& scene, const Viewpoint& view, EnclosingObjects& enclosing,
                   int object) {
     Object3D& mesh = *scene.worldObjects[object];
     WorldObjectState& state = scene.worldStates[object];
-    const Vec3 place = StandingPosition(mesh);
+    PoseFigure(scene, {false, object});
+    const auto [place, radius] = StandingBall(scene, {false, object});
     mesh.worldIndex = state.room = FindWorldObjectInsider(scene, place);
-    state.inView = IsShown(state) && TestSphereOcclusion(view, place, mesh.radius);
+    state.inView = IsShown(state) && TestSphereOcclusion(view, place, radius);
     bool isOutside = state.room < 0 && !IsNearRoom(scene, enclosing, place);
     if (isOutside) {
         const int added = enclosing.FindAddedObject(place);
@@ -281,14 +293,18 @@ std::vector<int> UpdateAddedObjects(SceneRecord& scene, const Viewpoint& view,
 }
 
 // How an object of a scene that is drawn inside another one stands in its world.
-ObjectFrame PlaceInside(const Viewpoint& view, const SceneRecord& scene, const Object3D& mesh,
-                        bool isVisible, const Mat4& placement) {
+ObjectFrame PlaceInside(const Viewpoint& view, const SceneRecord& scene, ObjectRef object,
+                        const Mat4& placement) {
     const SceneRecord& world = view.scene;
+    const Object3D& mesh = ObjectOf(scene, object);
     ObjectFrame frame;
     Mat4Multiply(frame.matrix, StandingPlacement(mesh), placement);
+    const PosedBall ball = HasPoses(scene, object) ? BallOfObject(scene, object, frame.matrix)
+                                                   : BallOfBox(mesh, frame.matrix);
     const Vec3 place = TranslationOf(frame.matrix);
     frame.room = scene.virtualized ? -1 : FindWorldObjectInsider(world, place);
-    frame.inView = isVisible && TestSphereOcclusion(view, place + mesh.boxCentre, BoxRadius(mesh));
+    frame.inView =
+        StateOf(scene, object).visible && TestSphereOcclusion(view, ball.centre, ball.radius);
     frame.inRange = frame.inView;
     frame.lights = ChooseLights(world, frame.room, TakesDaylight(mesh), place);
     if (frame.lights[0] == daylightNumber && IsHiddenFromSun(world, mesh, frame.matrix)) {
@@ -324,16 +340,15 @@ void PlaceSecondaryScenes(ScenePass& pass, const Viewpoint& view) {
         SceneRecord& scene = *secondary->scene;
         ApplySecondarySceneView(*secondary);
         const Mat4 placement = PlacementOf(scene);
-        const auto place = [&](const auto& meshes, const auto& states,
-                               std::vector<ObjectFrame>& placed) {
+        const auto place = [&](bool added, std::vector<ObjectFrame>& placed) {
             placed.clear();
-            for (size_t i = 0; i < meshes.size(); i++) {
-                placed.push_back(
-                    PlaceInside(view, scene, *meshes[i], states[i].visible, placement));
+            for (ObjectRef object = {added, 0}; ObjectExists(scene, object); object.index++) {
+                PoseFigure(scene, object);
+                placed.push_back(PlaceInside(view, scene, object, placement));
             }
         };
-        place(scene.worldObjects, scene.worldStates, secondary->placedWorld);
-        place(scene.addedObjects, scene.addedStates, secondary->placedAdded);
+        place(false, secondary->placedWorld);
+        place(true, secondary->placedAdded);
         scene.placedFor = nullptr; // whoever draws the scene loads these places
     }
 }
@@ -420,7 +435,7 @@ bool IsHiddenFromSun(const SceneRecord& scene, const Object3D& mesh, const Mat4&
     if (!IsShadeByObject(scene) || mesh.radius > largeRadius) {
         return false;
     }
-    const Vec3 place = TranslationOf(matrix) + mesh.boxCentre;
+    const Vec3 place = Transformed(mesh.boxCentre, matrix);
     return !IsPointInOpenSpace(scene, {place.x, place.y - chestHeight, place.z});
 }
 

@@ -106,7 +106,8 @@ TEST_F(ViewCulling, Objects) {
     added.placementMatrix[14] = 10;
     EXPECT_TRUE(IsAddedObjectInView(scene, 0));
 
-    scene.worldObjects[0]->calcBox = {20, 21, -1, 1, 9, 10};
+    scene.worldObjects[0]->boxMin = {20, -1, 9};
+    scene.worldObjects[0]->boxMax = {21, 1, 10};
     EXPECT_FALSE(IsWorldObjectInView(scene, 0));
     EXPECT_FALSE(IsWorldObjectInView(scene, 0, true));
     scene.exteriorReflectionOcclusion = 2;

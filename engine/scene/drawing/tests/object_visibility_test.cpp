@@ -1,5 +1,7 @@
 #include "engine/scene/drawing/object_visibility.h"
 
+#include "engine/animation/skeleton_tools.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/drawing/clone_draws.h"
 #include "engine/scene/drawing/tests/drawing_test.h"
 #include "engine/scene/object_tables.h"
@@ -164,4 +166,58 @@ TEST_F(ObjectVisibility, BesideThePicture) {
     EXPECT_EQ(scene.addedStates[block].lights[0], daylightNumber);
     EXPECT_FALSE(scene.worldStates[figure].inView);
     EXPECT_EQ(scene.worldStates[figure].matrix[12], 30);
+}
+
+// Doors turn about their hinges, and figures walk away from their origin: what counts is where the
+// picture shows them.
+TEST_F(ObjectVisibility, WhatIsCarriedAwayFromItsPlace) {
+    constexpr Vec3 way = {40, 0, 0}; // from beside the picture into it
+    const auto giveKeys = [&](Object3D& mesh) {
+        for (const float share : {0.0f, 1.0f}) {
+            VertexKey& key = mesh.keys.emplace_back();
+            for (const ObjectVertex& vertex : mesh.vertices) {
+                key.vertices.push_back({Position(vertex) + way * share, vertex.normal});
+            }
+        }
+    };
+    const int door = AddAddedCube({-20, 0, 10}, 1), keyed = AddAddedCube({-40, 0, 10}, 1);
+    for (ObjectVertex& vertex : scene.addedObjects[door]->vertices) {
+        vertex.x -= 20;
+    }
+    giveKeys(*scene.addedObjects[keyed]);
+    const int moved = AddWorldCube(exteriorStatus, {-40, 0, 10}, 1);
+    const int figure = AddWorldCube(solidStatus, {-40, 0, 10}, 1);
+    Skeleton& skeleton = *(scene.worldSkeletons[figure] = std::make_unique<Skeleton>());
+    skeleton.root = 0;
+    skeleton.skinned = 1;
+    InitBone(skeleton, -1, 0);
+    skeleton.keyMaxTranslation = {{}, way};
+    for (const auto& [kind, source] :
+         {std::pair(CloneKind::SkinnedWorldObject, figure), {CloneKind::KeyedAddedObject, keyed}}) {
+        Clone& clone = scene.clones.emplace_back();
+        clone.kind = kind;
+        clone.source = source;
+        clone.position = {-40, 0, 10};
+    }
+    LookAt({0, 0, 0}, {0, 0, 1});
+    PrepareFrame();
+    for (const bool isInView : {false, true, false}) {
+        SCOPED_TRACE(isInView);
+        scene.addedObjects[door]->ry = isInView ? 180.0f : 0.0f;
+        scene.addedStates[keyed].morphKey1 = scene.addedStates[keyed].morphKey2 = isInView;
+        scene.worldObjects[moved]->x = isInView ? 0.0f : -40.0f;
+        skeleton.bones[0].translation = isInView ? way : Vec3();
+        for (Clone& clone : scene.clones) {
+            clone.keyA = clone.keyB = isInView;
+        }
+        scene.worldStates[moved].inView = true;
+        UpdateObjectVisibility(scene);
+        PlaceClones(scene, scene);
+        EXPECT_EQ(scene.addedStates[door].inView, isInView);
+        EXPECT_EQ(scene.addedStates[keyed].inView, isInView);
+        EXPECT_EQ(scene.worldStates[moved].inView, isInView);
+        EXPECT_EQ(scene.worldStates[figure].inView, isInView);
+        EXPECT_EQ(scene.clones[0].visible, isInView);
+        EXPECT_EQ(scene.clones[1].visible, isInView);
+    }
 }
