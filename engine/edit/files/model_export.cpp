@@ -265,8 +265,8 @@ std::string RemarkOnContents(const Exchange& exchange, ExportType type) {
         });
     };
     std::string lost;
-    const auto add = [&](bool isLost, const char* what) {
-        lost += isLost ? (lost.empty() ? "" : ", ") + std::string(what) : "";
+    const auto add = [&](bool isLost, const std::string& what) {
+        lost += isLost ? (lost.empty() ? "" : ", ") + what : "";
     };
     add(exchange.losesPoses, "keys of bones");
     add((needs & vertexKeys) == 0 && !isAnimated && moves(&ClipTrack::morphed), "vertex keys");
@@ -278,12 +278,11 @@ std::string RemarkOnContents(const Exchange& exchange, ExportType type) {
     add((needs & facesOnly) != 0 && has(IsCloud), "clouds of points");
     add((needs & (facesOnly | pointColours)) == 0 && has(IsColouredCloud), "colours of points");
     const float step = CoarsestStep(exchange.scene);
-    const std::string places = "places finer than " + FormatShortest(step) + " on such a map";
-    add((needs & floatPlaces) != 0 && step > coarse, places.c_str());
+    add((needs & floatPlaces) != 0 && step > coarse,
+        "places finer than " + FormatShortest(step) + " on such a map");
     const float voxel =
         type == ExportType::Erl ? LossyErlStep(exchange.scene, exchange.erlResolution) : 0;
-    const std::string thin = "objects thinner than " + FormatShortest(std::ceil(voxel * 100) / 100);
-    add(voxel > 0, thin.c_str());
+    add(voxel > 0, "objects thinner than " + FormatShortest(std::ceil(voxel * 100) / 100));
     add(exchange.losesPlants, "plants of \"Something Green\"");
     return (isAnimated && !exchange.clips.empty() ? ". Animations: " + ListOfClips(exchange.clips)
                                                   : "") +

@@ -5,6 +5,7 @@
 #include "engine/io/memory_stream.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_merger.h"
+#include "engine/mesh/packed_mesh.h"
 #include "platform/basics/convert.h"
 
 namespace {
@@ -103,23 +104,21 @@ int ColumnsAcross(int resolution) {
 } // namespace
 
 float LossyErlStep(const ModelScene& scene, int resolution) {
-    std::vector<ObjectBounds> boxes;
-    ObjectBounds whole = VertexBounds(Object3D());
+    std::vector<PositionBox> boxes;
+    PositionBox whole = FindPositionBox({});
     for (const ModelNode* node : NodesWithObjects(scene)) {
         const Object3D& mesh = ShownMesh(scene, *node);
         if (!mesh.faces.empty()) {
-            boxes.push_back(VertexBounds(TransformedModelObject(mesh, ModelNodePlacement(*node))));
-            const auto& [min, max] = boxes.back();
-            whole.min = {std::min(whole.min.x, min.x), std::min(whole.min.y, min.y),
-                         std::min(whole.min.z, min.z)};
-            whole.max = {std::max(whole.max.x, max.x), std::max(whole.max.y, max.y),
-                         std::max(whole.max.z, max.z)};
+            const auto [min, max] =
+                VertexBounds(TransformedModelObject(mesh, ModelNodePlacement(*node)));
+            boxes.push_back({min, max});
+            whole = WidenBox(whole, boxes.back());
         }
     }
     const Vec3 step = (whole.max - whole.min) *
                       ((1 + 2 * marginOfScene) / static_cast<float>(ColumnsAcross(resolution) - 1));
     return std::ranges::any_of(boxes,
-                               [&](const ObjectBounds& box) {
+                               [&](const PositionBox& box) {
                                    const Vec3 size = box.max - box.min;
                                    return size.x < step.x || size.y < step.y || size.z < step.z;
                                })
