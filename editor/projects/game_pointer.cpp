@@ -1,5 +1,7 @@
 #include "editor/projects/game_pointer.h"
 
+#include <utility>
+
 #include "engine/game/run_shares.h"
 #include "engine/session/game_host.h"
 #include "platform/ui/dialog.h"
@@ -43,19 +45,16 @@ void SetPointerCallbacks(EditorProgram& program) {
     };
 }
 
-void LoseGamePointer(EditorProgram& program) {
-    PointerUse& use = RunShare<GamePointer>(CurrentSession(program)).use;
-    if (use == PointerUse::Steered && program.host->input.mouseCentred) {
-        use = PointerUse::Away;
-    }
-}
-
 void ShareGamePointer(EditorProgram& program) {
     GamePointer& pointer = RunShare<GamePointer>(CurrentSession(program));
     GameInput& input = program.host->input;
     input.pointerCaptured = pointer.isCaptured;
     const bool mayHold = MayHoldPointer(program);
-    const PointerUse last = pointer.use;
+    // A minimised window draws no frame that would see it.
+    const bool hasLeft = std::exchange(program.input.hasLeftWindow, false);
+    const PointerUse last = hasLeft && pointer.use == PointerUse::Steered && input.mouseCentred
+                                ? PointerUse::Away
+                                : pointer.use;
     const bool isSteered = last == PointerUse::Steered;
     const bool isLost = last != PointerUse::Watched && input.mouseCentred && !mayHold;
     const bool isAway = isLost || input.codeEditorShown || input.pointerCaptured;

@@ -22,7 +22,5 @@ struct GamePointer {
 };
 
 void SetPointerCallbacks(EditorProgram& program);
-// When the window is left for another one: minimised, it draws no frame that would see it.
-void LoseGamePointer(EditorProgram& program);
 // Before each LOOP, when the game's other input is known.
 void ShareGamePointer(EditorProgram& program);

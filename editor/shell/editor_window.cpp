@@ -9,7 +9,6 @@
 #include "editor/history/run_edit.h"
 #include "editor/projects/editor_start.h"
 #include "editor/projects/game_commands.h"
-#include "editor/projects/game_pointer.h"
 #include "editor/projects/module_windows.h"
 #include "editor/projects/modules.h"
 #include "editor/projects/new_scene.h"
@@ -127,9 +126,7 @@ MainWindowEvents EditorWindow::Events() {
         .filesDropped = [this](const auto& paths) { TakeDroppedFiles(program, paths); },
         .activated =
             [this](bool isActive) {
-                if (!isActive) {
-                    LoseGamePointer(program);
-                }
+                program.input.hasLeftWindow |= !isActive;
                 RequestFrame(program);
             },
         .closing = [this] { return MayClose(); },

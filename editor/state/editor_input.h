@@ -25,6 +25,8 @@ struct EditorInput {
     float wheelStep = 0;        // notches; towards the user is positive
     float wheelRest = 0;        // of a step that isn't whole yet: see TakeWheelSteps
 
+    bool hasLeftWindow = false; // for another one, since a game had the pointer
+
     // The first panel or window under the pointer sets this in each frame, or one that is being
     // dragged; tools then leave the mouse alone.
     bool panelMouseCapture = false;

@@ -150,7 +150,7 @@ TEST_F(PlayedGames, LeaveThePointerToWhatLiesOverThem) {
     }
 }
 
-TEST_F(PlayedGames, DontTurnWhenTheirViewGetsAnotherSize) {
+TEST_F(PlayedGames, DontTurnWhenTheirWindowChangesOrWasLeft) {
     const int32_t& turned = NamedInt(CurrentSession(program).script->names, "MESSAGE_ID");
     Play("",
          "MESSAGE_ID = xMouse() - getScreenX() / 2 + yMouse() - getScreenY() / 2;"
@@ -159,6 +159,10 @@ TEST_F(PlayedGames, DontTurnWhenTheirViewGetsAnotherSize) {
         Frame(width, width / 2);
         EXPECT_EQ(turned, 0) << width;
     }
+    program.input.mouseX = 50;
+    program.input.hasLeftWindow = true;
+    Frame(700, 350);
+    EXPECT_EQ(turned, 0) << "back from another window";
     PressPlay();
 }
 
