@@ -31,7 +31,7 @@ int CountPoses(const Skeleton* skeleton); // stored ones; without a skeleton: no
 Belongings CountBelongings(const SceneRecord& scene);
 
 // Adds to a Done outcome what has become less: "MERGE" becomes "MERGE. Gone: keyframes, links."
-// `meant` is no loss: so many fewer there may be, or have to be more.
+// `meant` is what the operation takes away on purpose; what it adds counts negative.
 Outcome TellLosses(const SceneRecord& scene, const Belongings& before, Outcome outcome,
                    const Belongings& meant = {});
 

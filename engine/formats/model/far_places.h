@@ -14,9 +14,10 @@ struct ModelScene;
 
 using ExactPoint = std::array<double, 3>;
 
+constexpr double farForMeshes = 100'000; // on an axis
 // The place for what lies around this point; 0 on the axes on which it is not that far away, or
 // beyond all floats.
-Vec3 FarPlaceOf(const ExactPoint& point, double far = 100'000);
+Vec3 FarPlaceOf(const ExactPoint& point, double far = farForMeshes);
 // The place for an object that the matrix is about to be baked into. The matrix then leads there.
 Vec3 TakeFarPlace(const Object3D& object, Mat4& matrix);
 void MoveModelObject(Object3D& object, const Vec3& way);

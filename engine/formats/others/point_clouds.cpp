@@ -81,7 +81,7 @@ ScanOrigin OriginOfObject(const ScanOrigin& ofFile, const ExactPoint& firstPoint
     ScanOrigin nearby = ofFile;
     const Vec3 way = RelativeToOrigin(nearby, firstPoint);
     const bool isFar = std::max({std::abs(way.x), std::abs(way.y), std::abs(way.z)}) > farForMeshes;
-    return isFar ? ScanOrigin{FarPlaceOf(firstPoint, farForMeshes)} : nearby;
+    return isFar ? ScanOrigin{FarPlaceOf(firstPoint)} : nearby;
 }
 
 Vec3 PlaceOfScan(const ScanOrigin& origin, FileAxes axes) {

@@ -20,7 +20,6 @@ struct ScanOrigin {
     std::optional<Vec3> place; // the first point decides
     double far = 10'000;       // on an axis; those of meshes, which keep their pivot, are farther
 };
-constexpr double farForMeshes = 100'000;
 Vec3 RelativeToOrigin(ScanOrigin& origin, const ExactPoint& point);
 // Takes the point's three numbers off the front of the line.
 std::optional<ExactPoint> TakeExactPoint(std::string_view& line);
