@@ -1,6 +1,9 @@
 #pragma once
 
+// Which point of a line or a triangle is nearest.
+
 #include <algorithm>
+#include <array>
 
 #include "engine/math/vectors.h"
 
@@ -15,3 +18,6 @@ inline Vec3 NearestOnSegment(const Vec3& point, const Vec3& from, const Vec3& to
 inline float DistanceToSegment(const Vec3& point, const Vec3& from, const Vec3& to) {
     return Vec3Length(point - NearestOnSegment(point, from, to));
 }
+
+// Its corners may lie on one line, or all in one place.
+Vec3 NearestOnTriangle(const Vec3& point, const std::array<Vec3, 3>& corners);

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
-#include <limits>
 
 #include "engine/edit/core/losses.h"
 #include "engine/edit/core/workbench.h"
@@ -40,19 +38,6 @@ constexpr KindRow kindRows[] = {{"ADD BOOLEAN", "BOOLEAN ADD"},
 // its nearest face would have to tell the sides, which it does for simple shapes only.
 constexpr float largestHolesOfCutters = 0.45f;
 
-float DistanceToFace(const Vec3& point, const std::array<Vec3, 3>& corners) {
-    const Vec3 normal = Cross(corners[1] - corners[0], corners[2] - corners[0]);
-    const float area = Vec3Length(normal);
-    bool isAbove = area > 0;
-    float toEdges = std::numeric_limits<float>::infinity();
-    for (int edge = 0; edge < 3; edge++) {
-        const Vec3 &from = corners[edge], &to = corners[(edge + 1) % 3];
-        isAbove = isAbove && Vec3Dot(Cross(to - from, point - from), normal) >= 0;
-        toEdges = std::min(toEdges, DistanceToSegment(point, from, to));
-    }
-    return isAbove ? std::abs(Vec3Dot(point - corners[0], normal)) / area : toEdges;
-}
-
 // The whole that an addition cut the mesh from. Null: there is none, or it shows no longer what the
 // object is, as vertices have left its surface.
 const Object3D* GhostOf(const Object3D& mesh) {
@@ -74,7 +59,7 @@ const Object3D* GhostOf(const Object3D& mesh) {
         bool isNear = false;
         ForEachFaceInBounds(tree, WidenedBox({place, place}, tolerance), [&](int face) {
             const auto corners = FaceCorners(*ghost, ghost->faces[face]);
-            isNear = isNear || DistanceToFace(place, corners) <= tolerance;
+            isNear = isNear || Vec3Length(place - NearestOnTriangle(place, corners)) <= tolerance;
         });
         return isNear;
     };
