@@ -59,6 +59,7 @@
 #include "engine/game/scene_services.h"
 #include "engine/modeller/painting/spray_colours.h"
 #include "engine/scene/drawing/daylight_glow.h"
+#include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/texture_details.h"
@@ -217,7 +218,12 @@ bool DrawAndPlayGame(EditorProgram& program) {
         DrawEditedScene(program);
     }
     program.host->drawsOverScriptFrames = IsInterfaceOverGame(program);
-    PlayGames(program);
+    {
+        const bool isPlain = drawsFirst && !CurrentScene(program).superRender;
+        const ScopedValue plainView(session.drawing->plainViewTarget,
+                                    isPlain ? program.device.currentTargetId : -1);
+        PlayGames(program);
+    }
     const bool drawsOver = std::exchange(program.host->drawsOverScriptFrames, false);
     RequestFrame(program);
     if (!drawsFirst && !session.game->scriptFramePresented && session.game->gameRunActive) {

@@ -160,7 +160,8 @@ void DrawViewport(EditorProgram& program, bool fullPass) {
     const SceneRender render = {.fullPass = fullPass};
     const bool isMainView = fullPass && program.device.currentTargetId != glowSourceTarget;
     const ScopedValue glows(ViewOf(program).selectionGlowAllowed, isMainView);
-    const ScopedValue plainView(session.drawing->isPlainView, !scene.superRender);
+    const ScopedValue plainView(session.drawing->plainViewTarget,
+                                scene.superRender ? -1 : program.device.currentTargetId);
     if (isMainView) {
         AdvanceView(program);
     }

@@ -235,7 +235,9 @@ void DrawSceneToTarget(Session& session, bool fullPass) {
     if (scene.device == nullptr) {
         return;
     }
-    const ScopedValue plainView(session.drawing->isPlainView, false);
+    if (session.drawing->plainViewTarget == scene.device->currentTargetId) {
+        session.drawing->plainViewTarget = -1; // the scene covers it
+    }
     const SceneRender render = {.fullPass = fullPass};
     BeginSceneRender(session, scene, render);
     DrawScenePasses(session, scene, render);

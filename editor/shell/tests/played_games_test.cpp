@@ -268,17 +268,18 @@ TEST_F(PlayedGames, LightAllKindsOfThings) {
         ObjectVertex& point = cloud->vertices.emplace_back();
         SetPosition(point, {0.025f * static_cast<float>(i % 40 - 20), -0.5f,
                             0.025f * static_cast<float>(i / 40 - 20)});
-        SetVertexColour(point, {1, 1, 1, 1});
+        SetVertexColour(point, {0.4f, 0.4f, 0.4f, 1});
     }
     put("added box", box);
     Build({"CONVERT TO ADDED"});
     RebuildObjectBuffersAll(Scene());
     SessionShare<ViewSwitches>(CurrentSession(program)).shadowsEnabled = 1;
 
-    const auto playWith = [&](const std::string& draw) {
+    const auto playWith = [&](const std::string& draw, const std::string& loop = "") {
         Play("setPostRenderFunction(\"Lamp\");",
-             "setCamera(0, -9, -6); setTarget(0, -1, 0); } void Lamp() { vector p; vector c; "
-             "vector d; p.y = -4; p.z = -1; c.x = 1; c.y = 1; c.z = 1; d.y = 1; d.z = 0.01; " +
+             "setCamera(0, -9, -6); setTarget(0, -1, 0); " + loop +
+                 " } void Lamp() { vector p; vector c; vector d; p.y = -4; p.z = -1; "
+                 "c.x = 1; c.y = 1; c.z = 1; d.y = 1; d.z = 0.01; " +
                  draw);
         ASSERT_TRUE(IsPlaying()) << TakeMessages();
         Frame();
@@ -301,14 +302,17 @@ TEST_F(PlayedGames, LightAllKindsOfThings) {
         const std::vector<uint8_t> picture = Picture();
         for (const auto& [name, x] : things) {
             const ScreenPoint top = FindScreenPoint(program.device, {x, -1, 0}, {});
-            int darkest = 255;
+            int darkest = 255, brightest = 0;
             for (int i = 0; i < 25; i++) {
                 const int column = static_cast<int>(top.x) + i % 5 - 2;
                 const int row = static_cast<int>(top.y) + i / 5 - 2;
-                darkest = std::min<int>(darkest, picture[4 * (640 * row + column)]);
+                const int red = picture[4 * (640 * row + column)];
+                darkest = std::min(darkest, red);
+                brightest = std::max(brightest, red);
             }
             const bool isLit = light.name != std::string("sun") || name != "ball"; // a room's thing
             EXPECT_EQ(darkest > 60, isLit) << name << " " << darkest;
+            EXPECT_LT(brightest - darkest, 30) << name; // once by each light
         }
         PressPlay();
 
@@ -317,7 +321,7 @@ TEST_F(PlayedGames, LightAllKindsOfThings) {
         playWith("");
         const std::vector<uint8_t> plain = Picture();
         PressPlay();
-        playWith(light.draw);
+        playWith(light.draw, "Lamp();");
         EXPECT_EQ(Picture(), plain);
         PressPlay();
     }

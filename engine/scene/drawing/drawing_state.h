@@ -53,9 +53,9 @@ struct DrawingState {
     int shadowMapTexture = -9;
     Vec3 shadowMapLight;
 
-    // The editor's view while one works: objects have no light and no places for draws, so lamps
-    // that scripts draw leave it alone.
-    bool isPlainView = false;
+    // The target with the editor's view while one works; -1: none has it. Objects have no light and
+    // no places for draws there, so lamps that scripts draw leave it alone.
+    int plainViewTarget = -1;
 
     // For scripts and the information line.
     DrawingStage drawingStage = DrawingStage::DayLight;

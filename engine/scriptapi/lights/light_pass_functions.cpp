@@ -45,7 +45,8 @@ int32_t DrawLamp(ScriptCall& call) {
         light.texture = DeviceTexture(call, argument++);
         light.scale = range;
     }
-    if (light.attenuation > 0 && light.range > 0 && !pass.state.isPlainView) {
+    if (light.attenuation > 0 && light.range > 0 &&
+        pass.state.plainViewTarget != device.currentTargetId) {
         DrawLightPass(pass, light, {.castShadows = call.Int(argument) != 0});
     }
     return 0;

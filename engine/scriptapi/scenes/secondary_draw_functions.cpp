@@ -52,7 +52,8 @@ template <LightKind kind, bool hasRange>
 void DrawLight(ScriptCall& call, SecondaryScene& secondary) {
     constexpr float usualRange = 12;
     const SceneRecord& main = *call.session->scenes->mainScene;
-    if (call.session->drawing->isPlainView && IsRegistered(main, &secondary, 0)) {
+    if (call.session->drawing->plainViewTarget == DeviceOf(call).currentTargetId &&
+        IsRegistered(main, &secondary, 0)) {
         return; // which doesn't show the scene
     }
     DrawWithOwnData(call, secondary, [&](SceneRecord& scene) {
