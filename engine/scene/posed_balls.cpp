@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "engine/mesh/measures.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/scene_bounds.h"
@@ -68,6 +69,12 @@ PosedBall BallOfKeys(const SceneRecord& scene, const Object3D& mesh, std::span<c
     return ball;
 }
 
+// Nothing is seen at its origin.
+bool IsBesideOrigin(const Object3D& mesh) {
+    const Vec3 rounding = (mesh.boxMax - mesh.boxMin) * SMALL_EPSILON;
+    return !BoxesOverlap(mesh.boxMin - rounding, mesh.boxMax + rounding, {}, {});
+}
+
 } // namespace
 
 PosedBall MovedBall(const PosedBall& ball, const Mat4& matrix) {
@@ -106,13 +113,15 @@ PosedBall BallOfObject(const SceneRecord& scene, ObjectRef object, const Mat4& m
             BallOfKeys(scene, mesh, std::array{state.morphKey1, state.morphKey2});
         return MovedBall(BallWithPose(pose, radius), matrix);
     }
-    return {TranslationOf(matrix), radius};
+    return IsBesideOrigin(mesh) ? BallOfBox(mesh, matrix)
+                                : PosedBall{TranslationOf(matrix), radius};
 }
 
 PosedBall StandingBall(const SceneRecord& scene, ObjectRef object) {
     const Object3D& mesh = ObjectOf(scene, object);
-    return HasPoses(scene, object) ? BallOfObject(scene, object, StandingPlacement(mesh))
-                                   : PosedBall{StandingPosition(mesh), mesh.radius};
+    return HasPoses(scene, object) || IsBesideOrigin(mesh)
+               ? BallOfObject(scene, object, StandingPlacement(mesh))
+               : PosedBall{StandingPosition(mesh), mesh.radius};
 }
 
 bool HasPoses(const SceneRecord& scene, ObjectRef object) {

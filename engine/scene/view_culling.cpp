@@ -211,7 +211,12 @@ bool IsAddedObjectInView(const Viewpoint& view, int object) {
 bool IsWorldObjectInView(const Viewpoint& view, int object, bool inReflection) {
     const SceneRecord& scene = view.scene;
     const float edge = inReflection ? scene.exteriorReflectionOcclusion : scene.clipping;
-    return IsBoxSeen(view, WorldBoxOf(scene, object), FarPlaneOf(view), {edge, edge});
+    Box box = WorldBoxOf(scene, object);
+    if (HasPoses(scene, {false, object})) {
+        const PosedBall ball = StandingBall(scene, {false, object});
+        box = CubeAround(ball.centre, ball.radius);
+    }
+    return IsBoxSeen(view, box, FarPlaneOf(view), {edge, edge});
 }
 
 bool IsPointBehindPlane(const SceneRecord& scene, const Vec3& point, const Mat4& view) {

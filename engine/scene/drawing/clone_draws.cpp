@@ -75,13 +75,11 @@ Mat4 MatrixOf(const Clone& clone, const Mat4& placement) {
 }
 
 // Where the figure is: its keys may carry it away from its origin.
-Vec3 PlaceOfClone(const SceneRecord& scene, const Clone& clone) {
-    if (clone.kind == CloneKind::SkinnedWorldObject) {
-        const Skeleton* skeleton = scene.worldSkeletons[clone.source].get();
-        if (skeleton != nullptr && clone.keyA >= 0 &&
-            clone.keyA < static_cast<int>(skeleton->keyMaxTranslation.size())) {
-            return Transformed(skeleton->keyMaxTranslation[clone.keyA], clone.matrix);
-        }
+Vec3 PlaceOfFigure(const SceneRecord& scene, const Clone& clone) {
+    const Skeleton* skeleton = scene.worldSkeletons[clone.source].get();
+    if (skeleton != nullptr && clone.keyA >= 0 &&
+        clone.keyA < static_cast<int>(skeleton->keyMaxTranslation.size())) {
+        return Transformed(skeleton->keyMaxTranslation[clone.keyA], clone.matrix);
     }
     return TranslationOf(clone.matrix);
 }
@@ -152,7 +150,9 @@ void PlaceClone(Viewpoint view, const SceneRecord& scene, Clone& clone, const Ob
         return;
     }
     clone.matrix = MatrixOf(clone, placement);
-    const Vec3 litPlace = PlaceOfClone(scene, clone);
+    const bool isKeyedFigure =
+        clone.kind == CloneKind::SkinnedWorldObject && clone.paletteMode == ClonePose::Keys;
+    const Vec3 litPlace = isKeyedFigure ? PlaceOfFigure(scene, clone) : place;
     FindRoom(world, scene, clone, litPlace);
     const bool takesDaylight = !ShowsAddedObject(clone.kind) || TakesDaylight(source);
     clone.lights = ChooseLights(world, clone.insider, takesDaylight, litPlace);

@@ -143,12 +143,14 @@ bool IsNearRoom(const SceneRecord& scene, EnclosingObjects& enclosing, const Vec
 }
 
 // Gives an added object its room and its lights. What rests keeps its room and its shade.
-void LightAddedObject(const SceneRecord& scene, Object3D& mesh, AddedObjectState& state) {
+void LightAddedObject(SceneRecord& scene, int object) {
+    Object3D& mesh = *scene.addedObjects[object];
+    AddedObjectState& state = scene.addedStates[object];
     FoundRoom& found = state.foundRoom;
     if (found.roomsVersion != scene.roomsVersion) {
         found = {.roomsVersion = scene.roomsVersion};
     }
-    const Vec3 place = StandingPosition(mesh);
+    const Vec3 place = StandingBall(scene, {true, object}).centre;
     if (found.place != place) {
         found.room = FindWorldObjectInsider(scene, place);
         found.place = place;
@@ -283,7 +285,7 @@ std::vector<int> UpdateAddedObjects(SceneRecord& scene, const Viewpoint& view,
         }
         state.matrix = mesh.placementMatrix;
         if (state.inView || state.inRange) { // also if only its shadow is drawn
-            LightAddedObject(scene, mesh, state);
+            LightAddedObject(scene, i);
             if (state.room < 0 && TakesDaylight(mesh)) {
                 withoutRoom.push_back(i);
             }
@@ -301,7 +303,7 @@ ObjectFrame PlaceInside(const Viewpoint& view, const SceneRecord& scene, ObjectR
     Mat4Multiply(frame.matrix, StandingPlacement(mesh), placement);
     const PosedBall ball = HasPoses(scene, object) ? BallOfObject(scene, object, frame.matrix)
                                                    : BallOfBox(mesh, frame.matrix);
-    const Vec3 place = TranslationOf(frame.matrix);
+    const Vec3 place = BallOfObject(scene, object, frame.matrix).centre;
     frame.room = scene.virtualized ? -1 : FindWorldObjectInsider(world, place);
     frame.inView =
         StateOf(scene, object).visible && TestSphereOcclusion(view, ball.centre, ball.radius);
@@ -372,7 +374,7 @@ void PlaceAddedObject(SceneRecord& scene, int object) {
     AddedObjectState& state = scene.addedStates[object];
     UpdateMatrix(mesh, PlacementOf(scene));
     state.matrix = mesh.placementMatrix;
-    const Vec3 place = StandingPosition(mesh);
+    const Vec3 place = StandingBall(scene, {true, object}).centre;
     mesh.worldIndex = state.room = FindWorldObjectInsider(scene, place);
     state.lights = ChooseLights(scene, state.room, TakesDaylight(mesh), place);
     if (state.lights[0] == daylightNumber && IsHiddenFromSun(scene, mesh, state.matrix)) {

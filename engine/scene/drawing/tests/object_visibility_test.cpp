@@ -168,8 +168,8 @@ TEST_F(ObjectVisibility, BesideThePicture) {
     EXPECT_EQ(scene.worldStates[figure].matrix[12], 30);
 }
 
-// Doors turn about their hinges, and figures walk away from their origin: what counts is where the
-// picture shows them.
+// Doors turn about their hinges, and figures walk away from their origin: they are seen and lit
+// where the picture shows them.
 TEST_F(ObjectVisibility, WhatIsCarriedAwayFromItsPlace) {
     constexpr Vec3 way = {40, 0, 0}; // from beside the picture into it
     const auto giveKeys = [&](Object3D& mesh) {
@@ -199,6 +199,10 @@ TEST_F(ObjectVisibility, WhatIsCarriedAwayFromItsPlace) {
         clone.source = source;
         clone.position = {-40, 0, 10};
     }
+    const int lamp = AddLamp({0, -1, 10}, {1, 1, 1}, 1, 6);
+    const auto isLit = [&](const ObjectLights& lights) {
+        return std::ranges::count(lights, lamp) > 0;
+    };
     LookAt({0, 0, 0}, {0, 0, 1});
     PrepareFrame();
     for (const bool isInView : {false, true, false}) {
@@ -219,5 +223,11 @@ TEST_F(ObjectVisibility, WhatIsCarriedAwayFromItsPlace) {
         EXPECT_EQ(scene.worldStates[figure].inView, isInView);
         EXPECT_EQ(scene.clones[0].visible, isInView);
         EXPECT_EQ(scene.clones[1].visible, isInView);
+        if (isInView) {
+            EXPECT_TRUE(isLit(scene.addedStates[door].lights));
+            EXPECT_TRUE(isLit(scene.addedStates[keyed].lights));
+            EXPECT_TRUE(isLit(scene.worldStates[figure].lights));
+            EXPECT_TRUE(isLit(scene.clones[1].lights));
+        }
     }
 }
