@@ -113,13 +113,14 @@ int32_t AddFromTexture(ScriptCall& call) {
         return static_cast<float>(NextTableRandom(random)) / 32768 - 0.5f;
     };
     float sum = 0;
-    for (int j = 0; j < picture->height && ScriptGoesOn(call.context); j++) {
-        for (int k = 0; k < picture->width; k++) {
+    for (int j = 0; j < picture->height; j++) {
+        for (int k = 0; k < picture->width && ScriptGoesOn(call.context); k++) {
             const uint8_t* pixel = &picture->pixels[size_t{4} * (j * picture->width + k)];
             sum += static_cast<float>(pixel[3]) * density;
             const int count = std::min(TruncateToInt(sum), maximumPetals);
             sum -= std::trunc(sum);
-            for (int i = 0; i < count; i++) {
+            // More would only replace each other.
+            for (int i = 0; i < std::min(count, petals->system.capacity); i++) {
                 const float x = shift(), y = shift(), z = shift();
                 EmitPetal(
                     petals->system,
