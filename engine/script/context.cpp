@@ -10,6 +10,7 @@
 #include "engine/script/call.h"
 #include "engine/script/frames.h"
 #include "engine/script/gate.h"
+#include "engine/script/parallel.h"
 #include "engine/script/text_words.h"
 
 namespace {
@@ -139,6 +140,7 @@ double Run(ScriptContext& context, const ScriptFunction& function,
         ReportTooDeep(context, function);
         return 0;
     }
+    const ScriptVisit visit(context, function);
     if (context.runDepth > 0 && context.failed) {
         return 0; // the script that got the error calls nothing more
     }

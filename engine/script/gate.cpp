@@ -482,6 +482,10 @@ void LetScriptThreadsRun(ScriptState& state, double longestSeconds) {
     }
 }
 
+bool IsInterfaceThread(const ScriptState& state) {
+    return IsInterface(*state.lock);
+}
+
 ScriptContext* RunningScriptContext() {
     return runningContext;
 }

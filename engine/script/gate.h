@@ -64,6 +64,8 @@ void WakeScriptWaits(ScriptState& state);
 // call none any more.
 void LetScriptThreadsRun(ScriptState& state, double longestSeconds);
 
+bool IsInterfaceThread(const ScriptState& state);
+
 // The context in which this thread runs a script or a handler; null: it runs none.
 ScriptContext* RunningScriptContext();
 

@@ -5,6 +5,7 @@
 #include <list>
 #include <mutex>
 
+#include "engine/math/vectors.h"
 #include "engine/script/gate.h"
 #include "platform/jobs/jobs.h"
 #include "platform/jobs/run_in_memory.h"
@@ -21,6 +22,7 @@ struct ScriptThread {
     bool repeats = false;
     bool isWaiting = false; // for the parallel functions
     bool isPausing = false; // between two runs
+    std::vector<const ScriptProgram*> visitedPrograms;
     std::unique_ptr<ScriptContext> context;
     Job job;
 };
@@ -66,6 +68,11 @@ bool IsEnding(const ScriptThreads& threads, const ScriptProgram& program) {
     return std::ranges::any_of(threads.endingPrograms, [&](const ScriptProgram* ending) {
         return ending == nullptr || ending == &program;
     });
+}
+
+bool IsInside(const ScriptThread& thread, const ScriptProgram& program) {
+    return (thread.program == &program && !thread.isPausing) ||
+           std::ranges::count(thread.visitedPrograms, &program) > 0;
 }
 
 // False: the thread shall end. Whoever clears `repeats` during a pause also ends the pause.
@@ -302,7 +309,7 @@ ScriptThreadsPause::ScriptThreadsPause(const ScriptProgram& program) : program(p
         threads.pausedProgram = &program;
         threads.awaitedFunction.clear();
         for (const ScriptThread& thread : threads.records) {
-            if (thread.program != &program || thread.isPausing) {
+            if (!IsInside(thread, program)) {
                 continue;
             }
             threads.awaitedFunction = thread.function->name;
@@ -317,6 +324,34 @@ ScriptThreadsPause::ScriptThreadsPause(const ScriptProgram& program) : program(p
 ScriptThreadsPause::~ScriptThreadsPause() {
     const std::lock_guard guard(program.state.threads->mutex);
     program.state.threads->pausedProgram = nullptr;
+}
+
+ScriptVisit::ScriptVisit(ScriptContext& context, const ScriptFunction& function)
+    : context(context) {
+    const ScriptFunction* caller = context.RunningFunction();
+    if (!context.isParallel || caller == nullptr || function.program == nullptr ||
+        function.program == caller->program || IsInterfaceThread(context.state)) {
+        return;
+    }
+    visited = function.program;
+    ScriptThreads& threads = *context.state.threads;
+    std::unique_lock guard(threads.mutex);
+    ScriptThread& own = *FindOwn(threads, context);
+    while (threads.pausedProgram == visited && !IsInside(own, *visited) && !context.failed) {
+        guard.unlock();
+        const ScopedValue depth(context.runDepth,
+                                context.runDepth + 1); // the caller may hold texts
+        SleepScript(context, 0.001);
+        guard.lock();
+    }
+    own.visitedPrograms.push_back(visited);
+}
+
+ScriptVisit::~ScriptVisit() {
+    if (visited != nullptr) {
+        const std::lock_guard guard(context.state.threads->mutex);
+        FindOwn(*context.state.threads, context)->visitedPrograms.pop_back();
+    }
 }
 
 std::string AwaitedFunction(const ScriptState& state) {

@@ -38,8 +38,8 @@ void EndParallelFunctions(const ScriptProgram& program, bool atOnce = false);
 // The same for all programs.
 void EndAllParallelFunctions(ScriptState& state, bool atOnce = false);
 // While it lives, no thread runs code of the program. Those that repeat their function pause before
-// its next run and go on afterwards; others are waited for. What takes longer than the state's
-// grace time is stopped.
+// its next run and go on afterwards, and so do those of other programs before they visit this one.
+// The rest is waited for, and stopped when it takes longer than the state's grace time.
 class ScriptThreadsPause {
 public:
     explicit ScriptThreadsPause(const ScriptProgram& program);
@@ -51,6 +51,20 @@ public:
 
 private:
     const ScriptProgram& program;
+};
+
+// Around each run of a function. A thread's handlers may call one of another program, such as the
+// method of an object.
+class ScriptVisit {
+public:
+    ScriptVisit(ScriptContext& context, const ScriptFunction& function);
+    ScriptVisit(const ScriptVisit&) = delete;
+    ScriptVisit& operator=(const ScriptVisit&) = delete;
+    ~ScriptVisit();
+
+private:
+    ScriptContext& context;
+    const ScriptProgram* visited = nullptr; // null: it is no other program, or no thread
 };
 
 // A function for whose end these are waiting; empty: there is none.

@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <random>
 
+#include "engine/game/project_scripts.h"
 #include "engine/script/gate.h"
 #include "engine/scriptapi/all/script_functions.h"
 #include "engine/scriptapi/arguments/handlers.h"
@@ -116,6 +117,32 @@ TEST(FilesOfThreads, KeepTheirNumbers) {
             LOGall(fileExists("scores.txt"), fileExists("notes.txt"));
         })"),
                 testing::ElementsAre("0 1 0 0", "0 6"));
+}
+
+// A thread of another scene covers a clone, whose function in the main script is still running.
+TEST(RunningFunctions, AreNotReplacedWhileOtherScenesUseThem) {
+    TestGame game({.bind = BindScriptFunctions});
+    game.session.script->parallelGraceSeconds = 0.1;
+    game.scene.scripts[1] = R"(
+        void work() { sceneSet(-1); petalsGenerate(0, 1, 1, 1, 1, 0, 0); }
+        void OPEN() { createThread("work"); } void LOOP() {} void CLOSE() {})";
+    game.Compile(R"(
+        int turn;
+        int isCovered(int clone) { turn = 1; while (1) waitMS(1); return 0; }
+        void OPEN() {
+            petalsInit(0, 10);
+            setCloneGenerate(0, "isCovered");
+            secondarySceneFromScript(1, 1);
+            secondarySceneOPEN(1);
+            while (turn == 0) waitMS(1);
+        })");
+    game.Start();
+    EXPECT_TRUE(RecompileFunctionText(game.session, "isCovered",
+                                      "int isCovered(int clone) { return 0; }", 3));
+    EXPECT_THAT(game.session.game->scripts.errors,
+                testing::ElementsAre(testing::HasSubstr("work(...)")));
+    game.Stop();
+    EXPECT_THAT(game.logged, testing::IsEmpty());
 }
 
 // For asserts and the thread sanitizer. CALLS=100000 in the environment calls more of them, and
