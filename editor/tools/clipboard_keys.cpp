@@ -2,6 +2,7 @@
 
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
+#include "engine/edit/core/losses.h"
 #include "engine/edit/files/object_clipboard.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/mesh/object_swap.h"
@@ -20,7 +21,8 @@ void CopyObjectsToClipboard(EditorProgram& program) {
         SetClipboardText(text);
     }
     HideStatusTip(program);
-    ShowStatusText(program, text.empty() ? NothingToDo().message : "COPY");
+    ShowStatusText(program, text.empty() ? NothingToDo().message
+                                         : TellKeyframesStay(scene, objects, Done("COPY")).tip);
 }
 
 void PasteClipboardObjects(EditorProgram& program) {

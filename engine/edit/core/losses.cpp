@@ -8,16 +8,21 @@
 #include "engine/edit/core/targets.h"
 #include "engine/mesh/object3d.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_record.h"
 #include "platform/basics/joined_text.h"
 
 namespace {
 
-void AddLosses(Outcome& outcome, std::string_view losses) {
+void AddToTip(Outcome& outcome, std::string_view sentence) {
     const std::string_view between = outcome.tip.empty()          ? ""
                                      : outcome.tip.ends_with('.') ? " "
                                                                   : ". ";
-    outcome.tip += Joined(between, "Gone: ", losses, ".");
+    outcome.tip += Joined(between, sentence);
+}
+
+void AddLosses(Outcome& outcome, std::string_view losses) {
+    AddToTip(outcome, Joined("Gone: ", losses, "."));
 }
 
 } // namespace
@@ -28,6 +33,13 @@ int CountPoses(const Skeleton* skeleton) {
                                : static_cast<int>(std::ranges::count_if(skeleton->keys, isStored));
 }
 
+bool HasReflection(const SceneRecord& scene, ObjectRef object) {
+    const Object3D& mesh = MeshOf(scene, object);
+    return object.added ? IsGlass(mesh) || mesh.envMapped
+                        : SkeletonOf(scene, object) != nullptr &&
+                              scene.worldStates[object.index].envMappingFactor > 0;
+}
+
 Belongings CountBelongings(const SceneRecord& scene) {
     Belongings all;
     all.links = static_cast<int>(scene.addedLinks.size() + scene.worldLinks.size());
@@ -36,6 +48,10 @@ Belongings CountBelongings(const SceneRecord& scene) {
             const bool hasText = !ObjectOf(scene, object).objectText.empty();
             all.texts += hasText && !IsInstance(scene, object); // else it names the source
             all.keyframes += IsAnimated(scene.keyframeTrack, added, object.index);
+            all.reflections += HasReflection(scene, object);
+            if (!added && HasOnlyPoints(ObjectOf(scene, object))) {
+                all.points += VertexCount(ObjectOf(scene, object));
+            }
             for (const VertexKey& key : ObjectOf(scene, object).keys) {
                 all.vertexKeys += std::ssize(key.vertices);
             }
@@ -57,11 +73,10 @@ Outcome TellLosses(const SceneRecord& scene, const Belongings& before, Outcome o
         std::string_view name;
         int Belongings::*count;
     };
-    constexpr Kind kinds[] = {{"keyframes", &Belongings::keyframes},
-                              {"links", &Belongings::links},
-                              {"bones", &Belongings::bones},
-                              {"poses", &Belongings::poses},
-                              {"texts", &Belongings::texts}};
+    constexpr Kind kinds[] = {
+        {"keyframes", &Belongings::keyframes}, {"links", &Belongings::links},
+        {"bones", &Belongings::bones},         {"poses", &Belongings::poses},
+        {"texts", &Belongings::texts},         {"reflections", &Belongings::reflections}};
     if (!IsDone(outcome)) {
         return outcome;
     }
@@ -78,8 +93,21 @@ Outcome TellLosses(const SceneRecord& scene, const Belongings& before, Outcome o
     if (after.vertexKeys < before.vertexKeys - meant.vertexKeys) {
         add("vertex keys");
     }
+    if (after.points < before.points - meant.points) {
+        add("points");
+    }
     if (!losses.empty()) {
         AddLosses(outcome, losses);
+    }
+    return outcome;
+}
+
+Outcome TellKeyframesStay(const SceneRecord& scene, std::span<const ObjectRef> copied,
+                          Outcome outcome) {
+    if (IsDone(outcome) && std::ranges::any_of(copied, [&](ObjectRef object) {
+            return IsAnimated(scene.keyframeTrack, object.added, object.index);
+        })) {
+        AddToTip(outcome, "Copies have no keyframes.");
     }
     return outcome;
 }

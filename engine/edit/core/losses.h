@@ -22,10 +22,14 @@ struct Belongings {
     int bones = 0; // objects that have some
     int poses = 0; // stored ones
     int texts = 0;
+    int reflections = 0;    // objects that are glass or show an environment map
+    int64_t points = 0;     // in clouds that are seen
     int64_t vertexKeys = 0; // vertices in all of them, which merged objects have together
 };
 
 int CountPoses(const Skeleton* skeleton); // stored ones; without a skeleton: none
+
+bool HasReflection(const SceneRecord& scene, ObjectRef object);
 
 // Of all objects in the scene.
 Belongings CountBelongings(const SceneRecord& scene);
@@ -34,6 +38,10 @@ Belongings CountBelongings(const SceneRecord& scene);
 // `meant` is what the operation takes away on purpose; what it adds counts negative.
 Outcome TellLosses(const SceneRecord& scene, const Belongings& before, Outcome outcome,
                    const Belongings& meant = {});
+
+// Copies stand still: adds to the tip that these objects have keyframes, which stay theirs.
+Outcome TellKeyframesStay(const SceneRecord& scene, std::span<const ObjectRef> copied,
+                          Outcome outcome);
 
 // Deletes what the operation has left without faces, and tells what goes with it.
 Outcome DeleteEmptied(SceneRecord& scene, std::span<const ObjectRef> objects, Outcome outcome);

@@ -4,6 +4,7 @@
 #include <climits>
 
 #include "engine/animation/skeleton_storage.h"
+#include "engine/edit/objects/membership.h"
 #include "engine/edit/objects/naming.h"
 #include "engine/edit/textures/equal_textures.h"
 #include "engine/edit/textures/slot_edits.h"
@@ -31,7 +32,7 @@ constexpr std::string_view marker = "BRACKFENCOPY", ending = "END", digits = "01
 constexpr std::array<uint8_t, 2> zlibHeader = {0x78, 0x9c};
 constexpr size_t nameBytes = 64, vertexBytes = 40, faceBytes = 26, keyVertexBytes = 12;
 constexpr int whiteSide = 32; // of the picture that stands for an empty slot
-constexpr int sourcesMark = 2028, texturesMark = 2030;
+constexpr int sourcesMark = 2028, texturesMark = 2030, linksMark = 2032;
 // In front of lists in older texts, in the place of the objects' fields.
 constexpr int keyNamesMark = 2027, belongingsMark = 2029;
 
@@ -252,6 +253,16 @@ void WriteSources(MemoryWriteStream& stream, MemoryWriteStream& further, SceneRe
     }
 }
 
+void WriteLinks(MemoryWriteStream& stream, std::span<const ObjectLink> links) {
+    WriteInt32(stream, linksMark);
+    WriteInt32(stream, std::ssize(links));
+    for (const ObjectLink& link : links) {
+        WriteInt32(stream, link.parent);
+        WriteInt32(stream, link.child);
+        WriteVec3(stream, link.offset);
+    }
+}
+
 std::string TextOfBytes(std::span<const uint8_t> bytes) {
     std::vector<uint8_t> packed(zlibHeader.begin(), zlibHeader.end());
     AppendPacked(packed, bytes, PackEffort::Fast);
@@ -287,6 +298,7 @@ struct PastedObjects {
 struct Pasted : PastedObjects {
     std::vector<int> sourceOf; // see WriteSources; empty: there are no instances
     PastedObjects sources;
+    std::vector<ObjectLink> links; // between the places of added objects
 };
 
 // Empty: the text is none of ours, or damaged.
@@ -528,6 +540,22 @@ void ReadSources(MemoryReadStream& stream, Pasted& pasted) {
     pasted.sourceOf = pasted.isDamaged ? std::vector<int>() : std::move(sourceOf);
 }
 
+// No object may follow itself, however far.
+bool ReadLinks(MemoryReadStream& stream, Pasted& pasted) {
+    const int count = static_cast<int>(pasted.objects.size());
+    const auto isPlace = [&](int place) { return place >= 0 && place < count; };
+    for (int left = ReadInt32(stream); left > 0; left--) {
+        const int parent = ReadInt32(stream), child = ReadInt32(stream);
+        const Vec3 offset = ReadFiniteVec3(stream);
+        if (stream.failed || !pasted.added || !isPlace(parent) || !isPlace(child) ||
+            parent == child || AssignLinkDepths(pasted.links, count, child)[parent] != 0) {
+            return false;
+        }
+        pasted.links.push_back({parent, child, offset});
+    }
+    return !stream.failed;
+}
+
 Pasted ReadPasted(std::string_view text) {
     MemoryReadStream stream = {SharedBytes(BytesOfText(text))};
     Pasted pasted;
@@ -535,8 +563,9 @@ Pasted ReadPasted(std::string_view text) {
     if (!pasted.isDamaged && !pasted.objects.empty() && SkipMark(stream, sourcesMark)) {
         ReadSources(stream, pasted);
     }
-    pasted.isDamaged =
-        pasted.isDamaged || !ReadFurther(stream, pasted) || !ReadFurther(stream, pasted.sources);
+    pasted.isDamaged = pasted.isDamaged || !ReadFurther(stream, pasted) ||
+                       !ReadFurther(stream, pasted.sources) ||
+                       (SkipMark(stream, linksMark) && !ReadLinks(stream, pasted));
     return pasted;
 }
 
@@ -637,6 +666,9 @@ std::string CopyObjectsToText(SceneRecord& scene, std::span<const ObjectRef> obj
         return {};
     }
     WriteSources(stream, further, scene, objects);
+    if (const std::vector<ObjectLink> links = LinksAmong(scene, objects); !links.empty()) {
+        WriteLinks(further, links);
+    }
     WriteBytes(stream, further.bytes);
     return stream.bytes.size() <= INT_MAX ? TextOfBytes(stream.bytes) : std::string();
 }
@@ -674,12 +706,16 @@ Outcome PasteObjectsFromClipboard(Edit& edit, std::string_view text, const Vec3&
         GiveSources(scene, pasted, placed, sourceSlots);
         std::ranges::copy(sourceSlots, std::back_inserter(slots));
     }
+    const bool hasLinks = LinkAlike(scene, pasted.links, placed);
     if (areSeveral) {
         scene.selectedObjectIndex.fill(
             (before && before->added == pasted.added ? *before : placed.front()).index);
     }
     if (pasted.isDamaged) {
         return DoneWithMessage("The clipboard is damaged. Only a part of it was pasted.");
+    }
+    if (!hasLinks) {
+        return DoneWithMessage(noRoomForLinksMessage);
     }
     return std::ranges::count(slots, int{whiteTexture}) > 0
                ? DoneWithMessage("Some textures found no free slot. Their faces are white.")

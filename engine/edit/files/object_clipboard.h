@@ -6,8 +6,8 @@
 //
 // The stream holds: i32 table (1: added) | i32 count | objects | i32 count | textures. Faces name
 // textures by their place in that list; -1: none. Behind these stand what else shows of the
-// textures, the fields of the objects (engine/scene/object_fields.h) and, where there are
-// instances, their sources.
+// textures, the fields of the objects (engine/scene/object_fields.h) and, where there are any, the
+// sources of instances and the links between the objects.
 
 #include <span>
 #include <string>

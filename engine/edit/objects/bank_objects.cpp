@@ -1,6 +1,7 @@
 #include "engine/edit/objects/bank_objects.h"
 
 #include "engine/edit/core/instances.h"
+#include "engine/edit/core/posed_copies.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/click_placing.h"
 #include "engine/edit/objects/creation.h"
@@ -47,6 +48,7 @@ Outcome StoreIntoBank(Edit& edit, int bank) {
     if (isStoredInsideOut) {
         copy->status = roomStatus;
     }
+    TakePoseOf(edit.scene, *current, *copy);
     PutCopy(*copy, {});
     JournalCommandInt(edit, "GETBANK", bank);
     return FillBank(edit, bank, std::move(copy));

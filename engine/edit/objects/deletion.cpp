@@ -24,6 +24,7 @@
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_belongings.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/script_textures.h"
@@ -259,7 +260,7 @@ Outcome ReplaceByParts(Edit& edit, const std::vector<ObjectRef>& objects,
         if (options.name != nullptr) {
             part.mesh->name = options.name;
         }
-        if (added && options.addedStatus) {
+        if (added && options.addedStatus && !IsGlass(*part.mesh)) {
             part.mesh->status = *options.addedStatus;
         }
         const ObjectRef object = *AddNewObject(scene, added, std::move(part.mesh));

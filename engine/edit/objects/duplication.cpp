@@ -5,9 +5,11 @@
 
 #include "engine/edit/core/instances.h"
 #include "engine/edit/core/losses.h"
+#include "engine/edit/core/posed_copies.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/edit/objects/line_words.h"
+#include "engine/edit/objects/membership.h"
 #include "engine/edit/objects/naming.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/face_tags.h"
@@ -95,8 +97,9 @@ Outcome DuplicateObjects(Edit& edit, const DuplicateOptions& options) {
     if (AllObjects(scene, scene.editTargetAdded).size() + targets.size() > maximumSceneObjects) {
         return TooManyObjects(scene.editTargetAdded);
     }
+    std::vector<ObjectRef> copies;
     for (const ObjectRef source : targets) {
-        const ObjectRef copy = AppendCopy(scene, source);
+        const ObjectRef copy = copies.emplace_back(AppendCopy(scene, source));
         if (!scene.multiSelectMode) {
             MoveObjects(edit, {copy}, ShiftMatrix({0, options.stays ? 0.0f : 1.0f, 0}));
             MakeCurrent(scene, copy);
@@ -110,7 +113,10 @@ Outcome DuplicateObjects(Edit& edit, const DuplicateOptions& options) {
     }
     JournalLine(edit,
                 "DUPLICATE" + WordIf(options.stays, "STAY") + WordIf(options.comesNear, menuWord));
-    return Done("DUPLICATE");
+    return TellKeyframesStay(scene, targets,
+                             LinkAlike(scene, LinksAmong(scene, targets), copies)
+                                 ? Done("DUPLICATE")
+                                 : DoneWithMessage(noRoomForLinksMessage));
 }
 
 Outcome DuplicateSelection(Edit& edit) {
@@ -137,6 +143,7 @@ Outcome StoreReplicate(Edit& edit) {
         const Object3D& mesh = MeshOf(edit.scene, object);
         const bool isTurned = IsStoredInsideOut(edit.scene, object);
         RememberReplicate(banks, isTurned ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh));
+        TakePoseOf(edit.scene, object, *banks.replicateObject);
         banks.replicateObject->impostorIndex = ObjectOf(edit.scene, object).impostorIndex;
         PutCopy(*banks.replicateObject, {});
     }

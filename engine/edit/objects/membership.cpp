@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <numeric>
 #include <set>
+#include <unordered_map>
 
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/instances.h"
 #include "engine/edit/core/losses.h"
+#include "engine/edit/core/posed_copies.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/objects/naming.h"
 #include "engine/edit/objects/vertex_motion.h"
@@ -130,6 +132,7 @@ Outcome ConvertToAdded(Edit& edit, bool toFirst, bool fromMenu) {
             continue;
         }
         const bool isInsideOut = IsStoredInsideOut(scene, {false, i});
+        TakePoseOf(scene, {false, i}, ObjectOf(scene, {false, i}));
         const ObjectRef object = *ConvertObject(scene, {false, i});
         Object3D& mesh = ObjectOf(scene, object);
         if (isInsideOut) {
@@ -232,4 +235,31 @@ Outcome UnlinkCurrentFromSecond(Edit& edit) {
         return Refused(cannotLinkMessage);
     }
     return UnlinkAddedObjects(edit, parent, child);
+}
+
+std::vector<ObjectLink> LinksAmong(const SceneRecord& scene, std::span<const ObjectRef> objects) {
+    std::unordered_map<int, int> places;
+    for (size_t i = 0; i < objects.size(); i++) {
+        if (objects[i].added) {
+            places[objects[i].index] = static_cast<int>(i);
+        }
+    }
+    std::vector<ObjectLink> links;
+    for (const ObjectLink& link : scene.addedLinks) {
+        const auto parent = places.find(link.parent), child = places.find(link.child);
+        if (parent != places.end() && child != places.end()) {
+            links.push_back({parent->second, child->second, link.offset});
+        }
+    }
+    return links;
+}
+
+bool LinkAlike(SceneRecord& scene, std::span<const ObjectLink> links,
+               std::span<const ObjectRef> objects) {
+    bool hasRoom = true;
+    for (const ObjectLink& link : links) {
+        hasRoom &= AddAddedObjectLink(scene, objects[link.parent].index, objects[link.child].index,
+                                      link.offset) >= 0;
+    }
+    return hasRoom;
 }

@@ -1,9 +1,14 @@
 #pragma once
 // What objects belong to: their table, their group, and the added objects that they follow.
 
+#include <span>
+#include <string_view>
+#include <vector>
+
 #include "engine/edit/core/edit.h"
 
 struct ObjectLink;
+struct SceneRecord;
 
 // The selected added objects become exterior world objects, and stay selected. They are what is
 // edited afterwards, whichever table was before.
@@ -28,3 +33,13 @@ Outcome UnlinkAddedObjects(Edit& edit, int parent, int child);
 // The current object is the child of the second one, with the joint at its selected vertices.
 Outcome LinkCurrentToSecond(Edit& edit);
 Outcome UnlinkCurrentFromSecond(Edit& edit);
+
+// ---- Copies are linked to each other as the originals are
+
+// The links of added objects among these, with places in the list as their numbers.
+std::vector<ObjectLink> LinksAmong(const SceneRecord& scene, std::span<const ObjectRef> objects);
+// The same between others, in the same order. False: there was no room for all.
+[[nodiscard]] bool LinkAlike(SceneRecord& scene, std::span<const ObjectLink> links,
+                             std::span<const ObjectRef> objects);
+constexpr std::string_view noRoomForLinksMessage =
+    "There is no room for more links: some copies aren't linked as their originals are.";

@@ -225,17 +225,25 @@ Outcome MergeObjects(Edit& edit, bool added) {
         return NothingToDo();
     }
     const Belongings before = CountBelongings(scene);
+    const auto reflecting = std::ranges::count_if(
+        objects, [&](ObjectRef object) { return HasReflection(scene, object); });
+    // Panes of glass become one.
+    const auto tell = [&](Outcome outcome) {
+        const bool reflects = IsDone(outcome) && HasReflection(scene, *CurrentObject(scene));
+        return TellLosses(scene, before, std::move(outcome),
+                          {.reflections = reflects ? static_cast<int>(reflecting) - 1 : 0});
+    };
     const auto isFigure = [&](ObjectRef object) { return SkeletonOf(scene, object) != nullptr; };
     if (std::ranges::count_if(objects, isFigure) == 1) {
         const auto found = std::ranges::find_if(objects, isFigure);
         const ObjectRef figure = *found;
         objects.erase(found);
-        return TellLosses(scene, before, MergeIntoFigure(edit, figure, std::move(objects)));
+        return tell(MergeIntoFigure(edit, figure, std::move(objects)));
     }
     ReplaceByJoined(edit, objects, added ? exteriorStatus : CommonStatus(scene, objects), "MERGED",
                     CenterObjectOnCentroid);
     JournalLine(edit, added ? "MERGEADDED" : "MERGE");
-    return TellLosses(scene, before, Done("MERGE"));
+    return tell(Done("MERGE"));
 }
 
 Outcome MergeWorldObjects(Edit& edit) {

@@ -397,7 +397,9 @@ void PutObjectWithMirrors(SceneRecord& scene, ObjectRef object, const ObjectPlac
 }
 
 void PutCopy(Object3D& copy, const ObjectPlace& place) {
-    MovePlanes(copy, MotionTo(copy, place));
+    if (copy.planesRole != planesBesideWater) { // that water stays where it is
+        MovePlanes(copy, MotionTo(copy, place));
+    }
     PutObject(copy, place);
 }
 

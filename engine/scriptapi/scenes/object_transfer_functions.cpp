@@ -5,6 +5,7 @@
 #include "engine/game/secondary_scenes.h"
 #include "engine/mesh/object_storage.h"
 #include "engine/scene/instance_places.h"
+#include "engine/scene/name_tags.h"
 #include "engine/scene/object_fields.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_bounds.h"
@@ -229,6 +230,9 @@ int32_t ReadObjectFromText(ScriptCall& call) {
         GiveBelongings(scene, {table, number}, std::move(object.belongings));
     } else if (table == world) { // what isn't of the mesh stays with the place
         scene.worldSkeletons[number] = std::move(object.belongings.skeleton);
+    }
+    if (table == added) {
+        ParseObjectNameTags(scene, number); // what its text says, such as its lamps
     }
     MakeBuffers(call, scene, table, number);
     return replaces && table == added ? 1 : number;

@@ -150,8 +150,10 @@ TEST_F(ObjectClipboard, DamagedTextsGiveWholeObjectsOrNone) {
         source->addedObjects.back()->objectText = tags;
     }
     ParseAllNameTags(*source);
-    const ObjectRef instance = {true, 1};
-    for (const std::vector<ObjectRef>& objects : {AllObjects(*source, false), {instance}}) {
+    const ObjectRef shown = {true, 0}, instance = {true, 1};
+    AddAddedObjectLink(*source, shown.index, instance.index, {});
+    for (const std::vector<ObjectRef>& objects :
+         {AllObjects(*source, false), {instance}, {shown, instance}}) {
         const std::string text = CopyObjectsToText(*source, objects);
         for (size_t length = 0; length + 3 < text.size(); length += 7) {
             EXPECT_FALSE(IsDone(Paste(text.substr(0, length))));
@@ -165,6 +167,7 @@ TEST_F(ObjectClipboard, DamagedTextsGiveWholeObjectsOrNone) {
         }
     }
     EXPECT_GT(AddedObjectCount(*target), 0);
+    EXPECT_EQ(FindSceneFaults(*target), "");
     for (const auto* table : {&target->worldObjects, &target->addedObjects}) {
         for (const std::unique_ptr<Object3D>& mesh : *table) {
             for (const ObjectFace& face : mesh->faces) {
@@ -233,6 +236,15 @@ TEST_F(ObjectClipboard, OlderTextsKeepWhatTheyHave) {
     EXPECT_EQ(box.keys.at(0).name, "frown");
     const KeptWorldState state = {3, false, 99, box.faces[1].nt, true};
     EXPECT_EQ(static_cast<const KeptWorldState&>(target->worldStates[0]), state);
+}
+
+TEST_F(ObjectClipboard, ObjectsStayLinkedToEachOther) {
+    FillSampleScene(*source);
+    AddAddedObject(*target, std::make_unique<Object3D>());
+    const std::array objects = {Sample::flag, Sample::follower, Sample::crate};
+    ASSERT_TRUE(IsDone(Paste(CopyObjectsToText(*source, objects))));
+    ASSERT_EQ(target->addedLinks.size(), 1u);
+    EXPECT_EQ(target->addedLinks[0], (ObjectLink{3, 2, source->addedLinks[0].offset}));
 }
 
 TEST_F(ObjectClipboard, InstancesBringTheShapeOfTheirSource) {

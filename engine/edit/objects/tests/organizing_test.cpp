@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 
 #include "engine/edit/core/losses.h"
+#include "engine/edit/core/posed_copies.h"
 #include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/arrangement.h"
 #include "engine/edit/objects/attributes.h"
 #include "engine/edit/objects/bank_objects.h"
@@ -294,6 +296,57 @@ TEST_F(Organizing, MergingTellsWhatGoes) {
     scene.keyframeTrack.addedObjects[Sample::flag.index].keys[1].position.x += 1;
     Mark({Sample::crate, Sample::flag});
     EXPECT_EQ(MergeAddedObjects(edit).tip, "MERGE. Gone: keyframes, links.");
+    Mark({Sample::ball, Sample::cloud}); // points beside faces aren't drawn
+    EXPECT_EQ(MergeWorldObjects(edit).tip, "MERGE. Gone: points.");
+}
+
+TEST_F(Organizing, GlassStaysGlassOrIsMissed) {
+    constexpr int glass = 4;
+    const auto addPane = [&] {
+        auto pane = std::make_unique<Object3D>();
+        CreateBoxMeshShared(*pane, 1, 1, 0.1f);
+        pane->status = glass;
+        pane->x = static_cast<float>(3 * AddedObjectCount(scene));
+        return *AddNewObject(scene, true, std::move(pane));
+    };
+    const ObjectRef first = addPane(), second = addPane();
+    Mark({first, second});
+    EXPECT_EQ(MergeAddedObjects(edit).tip, "MERGE");
+    ASSERT_TRUE(IsDone(DissociateObjectToElements(edit)));
+    EXPECT_EQ(MarkedObjects(scene).size(), 2u);
+    for (const ObjectRef part : MarkedObjects(scene)) {
+        EXPECT_EQ(Mesh(part).status, glass);
+    }
+    Mark({addPane(), Sample::flag});
+    EXPECT_EQ(MergeAddedObjects(edit).tip, "MERGE. Gone: reflections.");
+}
+
+// They would spring back to how they are at rest.
+TEST_F(Organizing, WhatIsMadeOfAFigureStaysInItsPose) {
+    Skeleton& bones = *SkeletonOf(scene, Sample::figure);
+    bones.skinned = 1;
+    bones.bones[1].euler = EditKeyPose(bones, 0, 1).euler = {0, 0, 60};
+    const std::unique_ptr<Object3D> seen = DuplicateObject3D(Mesh(Sample::figure));
+    TakePoseOf(scene, Sample::figure, *seen);
+    const auto isSeen = [&](const Object3D& mesh) {
+        return std::ranges::equal(mesh.vertices, seen->vertices, {}, Position, Position);
+    };
+    ASSERT_FALSE(isSeen(Mesh(Sample::figure)));
+    MakeCurrent(scene, Sample::figure);
+    ASSERT_TRUE(IsDone(StoreIntoBank(edit, 0)) && IsDone(StoreReplicate(edit)));
+    EXPECT_TRUE(isSeen(*bench.banks->bankObjects[0]));
+    EXPECT_TRUE(isSeen(*bench.banks->replicateObject));
+    ASSERT_TRUE(IsDone(ConvertToAdded(edit, false)));
+    EXPECT_TRUE(isSeen(Mesh(*CurrentObject(scene))));
+}
+
+TEST_F(Organizing, CopiesAreLinkedAsTheirOriginals) {
+    scene.keyframeTrack.addedObjects[Sample::flag.index].keys[1].position.x += 1;
+    Mark({Sample::crate, Sample::follower, Sample::flag});
+    const int count = AddedObjectCount(scene);
+    EXPECT_EQ(DuplicateObjects(edit, {}).tip, "DUPLICATE. Copies have no keyframes.");
+    ASSERT_EQ(scene.addedLinks.size(), 2u);
+    EXPECT_EQ(scene.addedLinks[1], (ObjectLink{count, count + 1, scene.addedLinks[0].offset}));
 }
 
 TEST_F(Organizing, CompilingTellsThatShapesLoseTheirKeys) {

@@ -72,6 +72,7 @@ TEST(ObjectStrings, KeepWhatBelongsToAnObject) {
     ofBox.transformSlots[2] = {.position = {1, 2, 3}};
     GiveBelongings(scene, {true, 0}, {.added = ofBox});
     Object3D& box = *scene.addedObjects[0];
+    box.objectText = "INIT: LIGHT 1 1 1 RANGE 5";
     box.lod = DuplicateObject3D(box);
     const Vec3 own = {0.6f, 0, 0.8f};
     box.vertices[0].normal = box.lod->vertices[1].normal = own;
@@ -90,6 +91,7 @@ TEST(ObjectStrings, KeepWhatBelongsToAnObject) {
     EXPECT_EQ(read.world, ofFigure);
     EXPECT_EQ(read.skeleton->takes.at(0).name, "walk");
     EXPECT_EQ(CopyBelongings(scene, {true, 3}).added, ofBox);
+    EXPECT_EQ(scene.addedStates[3].attachedLights[0].range, 5);
     EXPECT_EQ(scene.addedObjects[3]->vertices[0].normal, own);
     EXPECT_EQ(scene.addedObjects[3]->lod->vertices[1].normal, own);
 }
