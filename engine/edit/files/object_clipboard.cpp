@@ -253,8 +253,14 @@ void WriteSources(MemoryWriteStream& stream, MemoryWriteStream& further, SceneRe
     }
 }
 
-void WriteLinks(MemoryWriteStream& stream, std::span<const ObjectLink> links) {
+// With the numbers by which the objects' texts name each other.
+void WriteLinks(MemoryWriteStream& stream, const SceneRecord& scene,
+                std::span<const ObjectRef> objects) {
+    const std::vector<ObjectLink> links = LinksAmong(scene, objects);
     WriteInt32(stream, linksMark);
+    for (const ObjectRef object : objects) {
+        WriteInt32(stream, object.index);
+    }
     WriteInt32(stream, std::ssize(links));
     for (const ObjectLink& link : links) {
         WriteInt32(stream, link.parent);
@@ -298,7 +304,8 @@ struct PastedObjects {
 struct Pasted : PastedObjects {
     std::vector<int> sourceOf; // see WriteSources; empty: there are no instances
     PastedObjects sources;
-    std::vector<ObjectLink> links; // between the places of added objects
+    std::vector<int> numbers;      // that the added objects had; empty: not known
+    std::vector<ObjectLink> links; // between their places
 };
 
 // Empty: the text is none of ours, or damaged.
@@ -544,11 +551,17 @@ void ReadSources(MemoryReadStream& stream, Pasted& pasted) {
 bool ReadLinks(MemoryReadStream& stream, Pasted& pasted) {
     const int count = static_cast<int>(pasted.objects.size());
     const auto isPlace = [&](int place) { return place >= 0 && place < count; };
+    if (!pasted.added) {
+        return false;
+    }
+    for (int i = 0; i < count; i++) {
+        pasted.numbers.push_back(ReadInt32(stream));
+    }
     for (int left = ReadInt32(stream); left > 0; left--) {
         const int parent = ReadInt32(stream), child = ReadInt32(stream);
         const Vec3 offset = ReadFiniteVec3(stream);
-        if (stream.failed || !pasted.added || !isPlace(parent) || !isPlace(child) ||
-            parent == child || AssignLinkDepths(pasted.links, count, child)[parent] != 0) {
+        if (stream.failed || !isPlace(parent) || !isPlace(child) || parent == child ||
+            AssignLinkDepths(pasted.links, count, child)[parent] != 0) {
             return false;
         }
         pasted.links.push_back({parent, child, offset});
@@ -666,8 +679,8 @@ std::string CopyObjectsToText(SceneRecord& scene, std::span<const ObjectRef> obj
         return {};
     }
     WriteSources(stream, further, scene, objects);
-    if (const std::vector<ObjectLink> links = LinksAmong(scene, objects); !links.empty()) {
-        WriteLinks(further, links);
+    if (objects[0].added && objects.size() > 1) {
+        WriteLinks(further, scene, objects);
     }
     WriteBytes(stream, further.bytes);
     return stream.bytes.size() <= INT_MAX ? TextOfBytes(stream.bytes) : std::string();
@@ -707,6 +720,9 @@ Outcome PasteObjectsFromClipboard(Edit& edit, std::string_view text, const Vec3&
         std::ranges::copy(sourceSlots, std::back_inserter(slots));
     }
     const bool hasLinks = LinkAlike(scene, pasted.links, placed);
+    if (!pasted.numbers.empty()) {
+        NameCopiesInTexts(scene, pasted.numbers, placed);
+    }
     if (areSeveral) {
         scene.selectedObjectIndex.fill(
             (before && before->added == pasted.added ? *before : placed.front()).index);

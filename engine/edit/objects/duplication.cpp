@@ -98,14 +98,17 @@ Outcome DuplicateObjects(Edit& edit, const DuplicateOptions& options) {
         return TooManyObjects(scene.editTargetAdded);
     }
     std::vector<ObjectRef> copies;
+    std::vector<int> numbers;
     for (const ObjectRef source : targets) {
         const ObjectRef copy = copies.emplace_back(AppendCopy(scene, source));
+        numbers.push_back(source.index);
         if (!scene.multiSelectMode) {
             MoveObjects(edit, {copy}, ShiftMatrix({0, options.stays ? 0.0f : 1.0f, 0}));
             MakeCurrent(scene, copy);
         }
     }
     if (scene.editTargetAdded) {
+        NameCopiesInTexts(scene, numbers, copies);
         KeepSourcesOfInstances(scene);
     }
     if (options.comesNear && !scene.multiSelectMode) {

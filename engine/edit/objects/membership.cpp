@@ -263,3 +263,21 @@ bool LinkAlike(SceneRecord& scene, std::span<const ObjectLink> links,
     }
     return hasRoom;
 }
+
+void NameCopiesInTexts(SceneRecord& scene, std::span<const int> numbers,
+                       std::span<const ObjectRef> copies) {
+    std::unordered_map<int, int> copyOf;
+    for (size_t i = 0; i < copies.size(); i++) {
+        copyOf[numbers[i]] = copies[i].index;
+    }
+    for (const ObjectRef copy : copies) {
+        std::string& text = ObjectOf(scene, copy).objectText;
+        const bool namesSource = text.find("IMPOSTOR") != text.npos; // which instances keep
+        if (copy.added && !namesSource) {
+            RenumberSourceTags(text, [&](int& number) {
+                const auto found = copyOf.find(number);
+                number = found != copyOf.end() ? found->second : number;
+            });
+        }
+    }
+}

@@ -41,5 +41,9 @@ std::vector<ObjectLink> LinksAmong(const SceneRecord& scene, std::span<const Obj
 // The same between others, in the same order. False: there was no room for all.
 [[nodiscard]] bool LinkAlike(SceneRecord& scene, std::span<const ObjectLink> links,
                              std::span<const ObjectRef> objects);
+// Lines such as "[4] DLINK" in their texts name the copy of object 4, if there is one. `numbers`
+// are those of the originals.
+void NameCopiesInTexts(SceneRecord& scene, std::span<const int> numbers,
+                       std::span<const ObjectRef> copies);
 constexpr std::string_view noRoomForLinksMessage =
     "There is no room for more links: some copies aren't linked as their originals are.";

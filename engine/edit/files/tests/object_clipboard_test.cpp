@@ -240,11 +240,13 @@ TEST_F(ObjectClipboard, OlderTextsKeepWhatTheyHave) {
 
 TEST_F(ObjectClipboard, ObjectsStayLinkedToEachOther) {
     FillSampleScene(*source);
+    source->addedObjects[Sample::flag.index]->objectText = "[0] DLINK (MIDDLE)"; // to the crate
     AddAddedObject(*target, std::make_unique<Object3D>());
     const std::array objects = {Sample::flag, Sample::follower, Sample::crate};
     ASSERT_TRUE(IsDone(Paste(CopyObjectsToText(*source, objects))));
     ASSERT_EQ(target->addedLinks.size(), 1u);
     EXPECT_EQ(target->addedLinks[0], (ObjectLink{3, 2, source->addedLinks[0].offset}));
+    EXPECT_EQ(target->addedObjects[1]->objectText, "[3] DLINK (MIDDLE)");
 }
 
 TEST_F(ObjectClipboard, InstancesBringTheShapeOfTheirSource) {

@@ -342,11 +342,13 @@ TEST_F(Organizing, WhatIsMadeOfAFigureStaysInItsPose) {
 
 TEST_F(Organizing, CopiesAreLinkedAsTheirOriginals) {
     scene.keyframeTrack.addedObjects[Sample::flag.index].keys[1].position.x += 1;
+    Mesh(Sample::flag).objectText = "[0] DLINK (MIDDLE)"; // to the crate
     Mark({Sample::crate, Sample::follower, Sample::flag});
     const int count = AddedObjectCount(scene);
     EXPECT_EQ(DuplicateObjects(edit, {}).tip, "DUPLICATE. Copies have no keyframes.");
     ASSERT_EQ(scene.addedLinks.size(), 2u);
     EXPECT_EQ(scene.addedLinks[1], (ObjectLink{count, count + 1, scene.addedLinks[0].offset}));
+    EXPECT_EQ(Mesh({true, count + 2}).objectText, "[" + std::to_string(count) + "] DLINK (MIDDLE)");
 }
 
 TEST_F(Organizing, CompilingTellsThatShapesLoseTheirKeys) {
