@@ -4,12 +4,16 @@
 #include <cmath>
 #include <utility>
 
+#include "engine/animation/posed_vertices.h"
+#include "engine/mesh/face_probe.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/nearest_hit.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/clone_places.h"
+#include "engine/scene/posed_balls.h"
 #include "engine/scene/scene_record.h"
+#include "engine/scene/skinned_vertices.h"
 
 namespace {
 
@@ -25,6 +29,57 @@ struct Sight {
     Vec3 eye, end; // counted from there
 };
 
+// A copy of a mesh that bones or vertex keys bend, with its calculated vertices as the last frame
+// has drawn them. They are counted from the sight's place, as the placement is.
+Object3D PosedCopy(const SceneRecord& scene, ObjectRef object, const Mat4& placement,
+                   const Sight& sight) {
+    const Object3D& mesh = MeshOf(scene, object);
+    Object3D posed;
+    posed.vertices = mesh.vertices;
+    posed.faces = mesh.faces;
+    if (const Skeleton* skeleton = BendingSkeleton(scene, object)) {
+        Mat4 toSight;
+        Mat4TranslateVec(toSight, -sight.place);
+        const bool isInWorld = skeleton->poseCursor >= 0; // bodies carry the bones
+        std::vector<Mat4> matrices = skeleton->boneMatrices;
+        for (Mat4& matrix : matrices) {
+            Mat4PostMultiply(matrix, isInWorld ? toSight : placement);
+        }
+        ApplyBoneMatrices(posed, matrices);
+        return posed;
+    }
+    const AddedObjectState& state = scene.addedStates[object.index];
+    const int last = KeyCount(mesh) - 1;
+    posed.keys = {mesh.keys[std::clamp(state.morphKey1, 0, last)],
+                  mesh.keys[std::clamp(state.morphKey2, 0, last)]};
+    CalculateMorphedVertices(posed, 0, 1, state.morphBlend, placement);
+    ComputeFaceCalcNormals(posed);
+    return posed;
+}
+
+std::optional<PickedFace> PickPosedFace(SceneRecord& scene, ObjectRef object, const Mat4& placement,
+                                        const Sight& sight) {
+    const PosedBall ball = StandingBall(scene, object);
+    if (!LineHitsSphere(sight.eye, sight.end, ball.centre - sight.place, ball.radius)) {
+        return std::nullopt;
+    }
+    (void)MeshOf(scene, object); // wakes it
+    const Object3D posed = PosedCopy(scene, object, placement, sight);
+    const float side = IsStoredInsideOut(scene, object) ? -1 : 1;
+    Vec3 direction = sight.end - sight.eye;
+    Vec3Normalize(direction);
+    std::vector<FaceMeeting> meetings =
+        FindAllFaces(posed, MakeFaceProbe(sight.eye, sight.end), FacePositions::Calculated);
+    std::erase_if(meetings, [&](const FaceMeeting& meeting) {
+        return !(side * Vec3Dot(direction, posed.faces[meeting.face].calcNormal) < 0);
+    });
+    if (meetings.empty()) {
+        return std::nullopt;
+    }
+    const FaceMeeting nearest = std::ranges::min(meetings, {}, &FaceMeeting::distance);
+    return PickedFace{object, nearest.face, sight.eye + direction * nearest.distance};
+}
+
 // The sight is taken into the object's own space, where its tree of faces lasts while it moves. The
 // point, too, is counted from the sight's place.
 std::optional<PickedFace> PickObjectFace(SceneRecord& scene, ObjectRef object, const Sight& sight) {
@@ -32,6 +87,10 @@ std::optional<PickedFace> PickObjectFace(SceneRecord& scene, ObjectRef object, c
     placement[12] -= sight.place.x;
     placement[13] -= sight.place.y;
     placement[14] -= sight.place.z;
+    // The plain light moves the vertices themselves between their keys.
+    if (HasPoses(scene, object) && (!object.added || scene.superRender)) {
+        return PickPosedFace(scene, object, placement, sight);
+    }
     Mat4 inverse;
     Mat4Inverse(inverse, placement);
     const Vec3 from = Transformed(sight.eye, inverse), to = Transformed(sight.end, inverse);
