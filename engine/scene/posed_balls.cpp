@@ -4,6 +4,7 @@
 #include <cassert>
 #include <iterator>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "engine/mesh/measures.h"
@@ -35,9 +36,13 @@ PosedBall BallWithPose(const PosedBall& pose, float radius) {
 
 // ---- Vertex keys
 
-// A ball for each key of a mesh, by the stamp of its last change. A run share of the scene.
+// A ball for each key of a mesh. A run share of the scene.
 struct KeyBalls {
-    std::unordered_map<uint64_t, std::vector<PosedBall>> ofMeshes;
+    struct Measured {
+        uint64_t madeFrom = 0; // the stamp of the mesh
+        std::vector<PosedBall> balls;
+    };
+    std::unordered_map<ObjectId, Measured> ofObjects;
 };
 
 PosedBall MeasureKey(const VertexKey& key) {
@@ -53,11 +58,14 @@ PosedBall MeasureKey(const VertexKey& key) {
     return {(lower + upper) * 0.5f, Vec3Length(upper - lower) / 2};
 }
 
-PosedBall BallOfKeys(const SceneRecord& scene, const Object3D& mesh, std::span<const int> keys) {
+PosedBall BallOfKeys(const SceneRecord& scene, ObjectRef object, std::span<const int> keys) {
+    const ObjectRef shown = ShownObject(scene, object);
+    const Object3D& mesh = ObjectOf(scene, shown);
     (void)scene.runShares.Get<KeyBalls>(); // makes it
-    std::vector<PosedBall>& balls =
-        scene.runShares.IfMade<KeyBalls>()->ofMeshes[mesh.changed.Stamp()];
-    if (balls.size() != mesh.keys.size()) {
+    auto& [madeFrom, balls] =
+        scene.runShares.IfMade<KeyBalls>()->ofObjects[StateOf(scene, shown).id];
+    if (std::exchange(madeFrom, mesh.changed.Stamp()) != mesh.changed.Stamp() ||
+        balls.size() != mesh.keys.size()) {
         balls.clear();
         std::ranges::transform(mesh.keys, std::back_inserter(balls), MeasureKey);
     }
@@ -110,16 +118,15 @@ PosedBall BallOfObject(const SceneRecord& scene, ObjectRef object, const Mat4& m
     if (object.added && !mesh.keys.empty()) {
         const AddedObjectState& state = scene.addedStates[object.index];
         const PosedBall pose =
-            BallOfKeys(scene, mesh, std::array{state.morphKey1, state.morphKey2});
+            BallOfKeys(scene, object, std::array{state.morphKey1, state.morphKey2});
         return MovedBall(BallWithPose(pose, radius), matrix);
     }
-    return IsBesideOrigin(mesh) ? BallOfBox(mesh, matrix)
-                                : PosedBall{TranslationOf(matrix), radius};
+    return IsBesideOrigin(mesh) ? BallOfBox(mesh, matrix) : MovedBall({{}, radius}, matrix);
 }
 
 PosedBall StandingBall(const SceneRecord& scene, ObjectRef object) {
     const Object3D& mesh = ObjectOf(scene, object);
-    return HasPoses(scene, object) || IsBesideOrigin(mesh)
+    return HasPoses(scene, object) || IsBesideOrigin(mesh) || mesh.placedByMatrix
                ? BallOfObject(scene, object, StandingPlacement(mesh))
                : PosedBall{StandingPosition(mesh), mesh.radius};
 }
@@ -144,7 +151,7 @@ PosedBall OwnBallOfClone(const SceneRecord& scene, const Clone& clone, float rad
             }
         }
     } else if (clone.kind != CloneKind::AddedObject && !mesh.keys.empty()) {
-        ball = BallWithPose(BallOfKeys(scene, mesh, keys), radius);
+        ball = BallWithPose(BallOfKeys(scene, source, keys), radius);
     }
     return ball;
 }

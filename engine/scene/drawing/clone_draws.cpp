@@ -109,18 +109,25 @@ bool IsInShade(const SceneRecord& world, Clone& clone, const Object3D& source) {
     return clone.inShade;
 }
 
-// Around the clone in its pose, in the world. Most clones stay near their origin: so the matrix is
-// only asked for where keys carry one away.
+float ScaleOf(const Clone& clone) {
+    const auto& [x, y, z] = clone.scale;
+    return std::max({1.0f, std::abs(x), std::abs(y), std::abs(z)});
+}
+
+// Around the clone in its pose, in the world. The radius is that of the source, or what a script
+// has chosen for the clone as it stands. Most clones stay near their origin: so the matrix is only
+// asked for where keys carry one away.
 template <typename FindMatrix>
 PosedBall PosedBallOf(const SceneRecord& scene, const Clone& clone, const Vec3& origin,
-                      float radius, FindMatrix findMatrix) {
+                      float radius, bool isChosen, FindMatrix findMatrix) {
     if (clone.kind == CloneKind::SkinnedWorldObject && clone.paletteMode != ClonePose::Keys &&
         !clone.palette.empty()) {
         const PosedBall ball = CarriedBall(*scene.worldObjects[clone.source], clone.palette);
         return clone.paletteMode == ClonePose::Palette ? ball : MovedBall(ball, findMatrix());
     }
     const PosedBall own = OwnBallOfClone(scene, clone, radius);
-    return own.centre == Vec3() ? PosedBall{origin, own.radius} : MovedBall(own, findMatrix());
+    return own.centre == Vec3() ? PosedBall{origin, own.radius * (isChosen ? 1 : ScaleOf(clone))}
+                                : MovedBall(own, findMatrix());
 }
 
 // In the world that is seen, which may be another scene.
@@ -132,7 +139,7 @@ void PlaceClone(Viewpoint view, const SceneRecord& scene, Clone& clone, const Ob
     const bool hasOwnRadius = scene.occlusionAggressive && clone.visibilityRadius > 0;
     const auto [place, radius] =
         PosedBallOf(scene, clone, origin, hasOwnRadius ? clone.visibilityRadius : source.radius,
-                    [&] { return MatrixOf(clone, placement); });
+                    hasOwnRadius, [&] { return MatrixOf(clone, placement); });
 
     view.zfar *= mode.zfarFactor;
     const bool isNear = Vec3Length(place - view.eye) < view.zfar + 1.5f * radius;
@@ -549,7 +556,7 @@ bool DrawCloneGlass(ScenePass& pass, SceneRecord& scene, int index) {
 
 PosedBall BallOfClone(const SceneRecord& scene, const Clone& clone) {
     return PosedBallOf(scene, clone, TranslationOf(clone.matrix),
-                       SourceOfClone(scene, clone)->radius, [&] { return clone.matrix; });
+                       SourceOfClone(scene, clone)->radius, false, [&] { return clone.matrix; });
 }
 
 void PoseCloneSkeleton(SceneRecord& scene, const Clone& clone, int object) {

@@ -7,6 +7,7 @@
 #include "engine/scene/drawing/pass_helpers.h"
 #include "engine/scene/drawing/shadow_maps.h"
 #include "engine/scene/drawing/volume_draws.h"
+#include "engine/scene/posed_balls.h"
 #include "engine/scene/view_culling.h"
 
 namespace {
@@ -297,7 +298,9 @@ bool DrawAddedObject(ScenePass& pass, SceneRecord& scene, int object, const Obje
     }
     bool& redirect = pass.device.selection.bufferRedirect;
     const ScopedValue lowerDetail(
-        redirect, redirect || HasLowerDetail(pass, scene, object, TranslationOf(frame.matrix)));
+        redirect,
+        redirect || HasLowerDetail(pass, scene, object,
+                                   BallOfObject(scene, {true, object}, frame.matrix).centre));
     const SurfaceKind kind = KindOfAdded(pass, *state.buffer, mesh.envMapped);
     ObjectDraw draw =
         MakeDraw(pass, scene, state, frame, kind, TakesDaylight(*scene.addedObjects[object]));
@@ -318,10 +321,9 @@ void DrawFlatAddedObjects(ScenePass& pass, bool lastOnly) {
     SetRenderState(device, renderBlend, blendAlpha);
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         const AddedObjectState& state = scene.addedStates[i];
-        const Vec3 place = TranslationOf(state.matrix);
+        const auto [place, radius] = BallOfObject(scene, {true, i}, state.matrix);
         if (!state.drawFlat || !IsShown(state) || state.buffer == nullptr ||
-            (state.drawOrder == 1) != lastOnly ||
-            !TestSphereOcclusionNoFar(scene, place, scene.addedObjects[i]->radius)) {
+            (state.drawOrder == 1) != lastOnly || !TestSphereOcclusionNoFar(scene, place, radius)) {
             continue;
         }
         ClampAddedObjectFrame(scene, i);

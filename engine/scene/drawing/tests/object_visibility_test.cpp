@@ -231,3 +231,26 @@ TEST_F(ObjectVisibility, WhatIsCarriedAwayFromItsPlace) {
         }
     }
 }
+
+// Levels are built of stretched cubes: a wall is seen also where its middle is behind the eye.
+TEST_F(ObjectVisibility, StretchedObjects) {
+    const int object = AddAddedCube({}, 2);
+    Clone& clone = scene.clones.emplace_back();
+    clone.kind = CloneKind::AddedObject;
+    clone.source = object;
+    clone.position = {0, 0, -30};
+    Object3D& mesh = *scene.addedObjects[object];
+    mesh.placedByMatrix = true;
+    LookAt({0, 0, 0}, {0, 0, 1});
+    PrepareFrame();
+    for (const float length : {1.0f, 40.0f}) {
+        clone.scale = {1, 1, length};
+        mesh.placementMatrix = Mat4();
+        Mat4ScaleVec(mesh.placementMatrix, clone.scale);
+        Mat4TranslateVec(mesh.placementMatrix, clone.position);
+        UpdateObjectVisibility(scene);
+        PlaceClones(scene, scene);
+        EXPECT_EQ(clone.visible, length > 30);
+        EXPECT_EQ(scene.addedStates[object].inView, length > 30);
+    }
+}
