@@ -63,9 +63,15 @@ void SetEffectMatrix(VertexBuffer* buffer, std::string_view name, const Mat4& ma
     SetParameterMatrix(FindMatrix(buffer, name), matrix);
 }
 
+void SetEffectPlacement(VertexBuffer* buffer, std::string_view name, const Mat4& toWorld) {
+    if (buffer != nullptr && buffer->device != nullptr) {
+        SetEffectMatrix(buffer, name, ToEffectPlaces(*buffer->device, toWorld));
+    }
+}
+
 void SetEffectWorld(VertexBuffer* buffer, std::string_view name) {
     if (buffer != nullptr && buffer->device != nullptr) {
-        SetEffectMatrix(buffer, name, ToEffectPlaces(*buffer->device, buffer->device->effectWorld));
+        SetEffectPlacement(buffer, name, buffer->device->effectWorld);
     }
 }
 

@@ -24,6 +24,8 @@ void SetEffectPoint(VertexBuffer* buffer, std::string_view name, const Vec3& poi
 void SetEffectConstant(VertexBuffer* buffer, std::string_view name, const Vec3& value); // w is 0
 
 void SetEffectMatrix(VertexBuffer* buffer, std::string_view name, const Mat4& matrix);
+// One that takes points into the world, for an effect that goes on with SetEffectViewProj.
+void SetEffectPlacement(VertexBuffer* buffer, std::string_view name, const Mat4& toWorld);
 // The device's matrices as they are now.
 void SetEffectWorld(VertexBuffer* buffer, std::string_view name);
 void SetEffectViewProj(VertexBuffer* buffer, std::string_view name);

@@ -58,7 +58,7 @@ void DrawWorldPrecalcOverlays(DrawingState&, SceneRecord& scene) {
     ResetWorldMatrix(device);
     SetOverlayStates(device, 12);
     device.textureBase = 0;
-    SetEffectMatrix(effect.get(), "VIEWPROJ", EffectViewProjection(device));
-    SetEffectMatrix(effect.get(), "WORLD", ToEffectPlaces(device, device.effectWorld));
+    SetEffectViewProj(effect.get(), "VIEWPROJ");
+    SetEffectWorld(effect.get(), "WORLD");
     DrawOverlays(scene, &WorldObjectState::emittanceBuffer, effect.get());
 }

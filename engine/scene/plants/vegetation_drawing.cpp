@@ -98,7 +98,7 @@ void DrawVegetation(RenderDevice& device, VegetationEffects& effects, const Vege
                           {light.lampRange, 1 / (0.3f * light.lampRange), light.lampPower});
         SetEffectViewProj(effect, "VIEWPROJ");
         SetEffectWorld(effect, "WORLD");
-        SetEffectMatrix(effect, "DISTORT", ToEffectPlaces(device, distort));
+        SetEffectPlacement(effect, "DISTORT", distort);
         SetCurrentEffectBuffer(device, effect);
         SetCurrentVertexBuffer(device, plant.levelBuffers[level].get());
         DrawVertexBuffer(device);

@@ -146,7 +146,7 @@ VertexBuffer& HeightEffectFor(const ScriptCall& call) {
 void DrawHeights(RenderDevice& device, VertexBuffer& effect, const AddedObjectState& state,
                  const Mat4& world) {
     if (state.buffer != nullptr) {
-        SetEffectMatrix(&effect, "WORLD", world);
+        SetEffectPlacement(&effect, "WORLD", world);
         SetCurrentVertexBuffer(device, state.buffer.get());
         DrawVertexBuffer(device);
     }
@@ -166,7 +166,8 @@ int32_t DrawHeightMap(ScriptCall& call) {
     SetViewMatrix(device, view);
     SetOrthoProjection(device, call.Float(0), call.Float(1));
     VertexBuffer& effect = HeightEffectFor(call);
-    SetEffectConstant(&effect, "H", {call.Float(3), call.Float(4), 0});
+    const float lowest = call.Float(3) - EffectCentre(device).y;
+    SetEffectConstant(&effect, "H", {lowest, call.Float(4), 0});
     SetEffectViewProj(&effect, "VIEWPROJ");
     SetCurrentEffectBuffer(device, &effect);
     SetRenderState(device, renderDepth, depthOn);

@@ -144,7 +144,7 @@ void DrawShape(const ScriptCall& call, VertexBuffer* shape, const Mat4& world, c
     }
     RenderDevice& device = DeviceOf(call);
     const Vec3 ambient = call.Vector(3), color = call.Vector(4);
-    SetEffectMatrix(shape, "WORLD", world);
+    SetEffectPlacement(shape, "WORLD", world);
     SetEffectViewProj(shape, "VIEWPROJ");
     SetEffectConstant(shape, "Scale", scale);
     SetEffectVector4(shape, "Color", {color.x, color.y, color.z, call.Float(5)});

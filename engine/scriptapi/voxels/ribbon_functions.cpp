@@ -125,7 +125,7 @@ int32_t DrawRibbon(ScriptCall& call) {
     }
     FillStrip(*buffer, points, call.Float(next + 4), ThreadShare<QuadColor>(call).quadColor);
     SetEffectTexture(buffer, "Tex", DeviceTexture(call, next + 5));
-    SetEffectMatrix(
+    SetEffectPlacement(
         buffer, "WORLD",
         PlaceInWorld(call.Vector(next + 1), call.Vector(next + 3), call.Vector(next + 2)));
     SetEffectViewProj(buffer, "VIEWPROJ");
