@@ -51,7 +51,7 @@ bool AreSameGains(const std::array<float, 2>& a, const std::array<float, 2>& b) 
 // Returns where the sound stands afterwards.
 SoundCursor MixSound(SoundSlot& slot, SoundCursor cursor, std::span<float> frames) {
     const std::array<float, 2> wanted = WantedGains(slot);
-    std::array<float, 2>& gains = slot.gains;
+    std::array<float, 2> gains = slot.gains;
     if (cursor.position == 0 || AreSameGains(gains, wanted)) {
         gains = wanted;
     }
@@ -76,6 +76,7 @@ SoundCursor MixSound(SoundSlot& slot, SoundCursor cursor, std::span<float> frame
             cursor.playing = cursor.looping;
         }
     }
+    slot.gains = gains;
     return cursor;
 }
 
