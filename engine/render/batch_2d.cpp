@@ -111,7 +111,7 @@ void Prepare2DEffect(const RenderDevice& device, VertexBuffer& effect) {
 void DrawQuads(RenderDevice& device, VertexBuffer& quads, int& count, VertexBuffer& effect) {
     quads.drawVertexCount = 4 * count;
     quads.drawIndexCount = 6 * count;
-    device.drawsLeftInPart -= count;
+    device.drawsInFrame += count;
     count = 0;
     Prepare2DEffect(device, effect);
     DrawBuffer(device, quads, effect);

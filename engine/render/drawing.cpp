@@ -277,10 +277,10 @@ void DrawVertexBuffer(RenderDevice& device) {
         return;
     }
     CountDraw(device.statistics, *buffer);
-    if (--device.drawsLeftInPart < 0) {
+    if (++device.drawsInFrame > device.drawsToNextPart) {
         device.status = device.gpu->EndFrame(); // waits for the part before the last one
         device.partNumber++;
-        device.drawsLeftInPart = nextPartDraws;
+        device.drawsToNextPart = device.drawsInFrame + nextPartDraws;
     }
     GpuTarget* target = CurrentTarget(device);
     if (target == nullptr || (!device.renderTargetsEnabled && !IsTargetScreen(device))) {

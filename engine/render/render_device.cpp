@@ -174,9 +174,13 @@ float PresentFrame(RenderDevice& device) {
                             : device.gpu->EndFrame();
     device.frameNumber++;
     device.partNumber++;
-    device.drawsLeftInPart = firstPartDraws;
     const double now = ClockSeconds();
-    device.frameRate = FrameRate(now - device.lastPresentSeconds);
+    const double seconds = now - device.lastPresentSeconds;
+    constexpr double quick = 0.1;
+    const int64_t likelyDraws = seconds < quick ? device.drawsInFrame * 5 / 4 : 0;
+    device.drawsToNextPart = std::max<int64_t>(firstPartDraws, likelyDraws);
+    device.drawsInFrame = 0;
+    device.frameRate = FrameRate(seconds);
     device.lastPresentSeconds = now;
     return device.frameRate;
 }

@@ -74,7 +74,7 @@ struct EffectSources {
 };
 
 // Scripts can draw for ever in one frame, a thousand times faster than the GPU. Parts keep it close
-// behind. Usual frames have one.
+// behind. Usual frames have one: it may be as long as the last frame, if that was quick.
 constexpr int firstPartDraws = 1024;
 constexpr int nextPartDraws = 256;
 
@@ -99,7 +99,8 @@ struct RenderDevice {
     uint64_t frameNumber = 1;
     // The GPU gets long frames in parts. What was uploaded for one part alone is gone in the next.
     uint64_t partNumber = 1;
-    int drawsLeftInPart = firstPartDraws; // in a batch each quad counts
+    int64_t drawsInFrame = 0;                 // in a batch each quad counts
+    int64_t drawsToNextPart = firstPartDraws; // from the frame's start
 
     // The screen, which is shown when a frame is presented, and the other targets.
     int screenWidth = 1024;

@@ -142,3 +142,18 @@ TEST_F(DeviceWithoutGpu, GetsLongFramesInParts) {
     }
     EXPECT_LT(mostWaiting, 1100);
 }
+
+// The GPU would stand still between them.
+TEST_F(DeviceWithoutGpu, GetsTheFramesOfLargeScenesWhole) {
+    for (const int parts : {2, 1}) {
+        const size_t first = calls->size();
+        for (int i = 0; i < 1100; i++) {
+            Draw(device, *buffer, &effect);
+        }
+        PresentFrame(device);
+        EXPECT_EQ(
+            std::count_if(calls->begin() + first, calls->end(),
+                          [](const GpuCall& call) { return call.kind == GpuCallKind::EndFrame; }),
+            parts);
+    }
+}
