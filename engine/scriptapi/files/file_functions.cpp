@@ -42,7 +42,9 @@ int32_t Open(ScriptCall& call) {
         return -1;
     }
     file.isBelowOlder = place != table.end();
-    table.resize(std::max(table.size(), ByteCount(number + 1)));
+    if (!file.isBelowOlder) {
+        table.emplace_back();
+    }
     table[number] = std::make_unique<FileOrMemoryStream>(std::move(file));
     return number;
 }
