@@ -22,7 +22,8 @@ struct ShadedPoint {
 
 // As the object itself. The normal and the matrix may be of any length.
 float ShadeOf(const SceneRecord& scene, ObjectRef source, const Vec3& normal, const Mat4& matrix) {
-    Vec3 inWorld = Transformed(normal, matrix) - TranslationOf(matrix);
+    Mat4 turn;
+    Vec3 inWorld = Transformed(normal, Mat4RotationPart(matrix, turn));
     Vec3Normalize(inWorld);
     return ShadeOfNormal(inWorld,
                          scene.lightDirection * (IsStoredInsideOut(scene, source) ? 1.0f : -1.0f));

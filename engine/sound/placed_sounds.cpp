@@ -23,7 +23,8 @@ void PlaceSound(SoundSlot& sound, const Sound3DRequest& request, const Vec3& eye
     SetSoundVolume(
         sound, std::clamp(std::clamp(nearness, 0.0f, 1.0f) * request.volume, faintestVolume, 1.0f));
 
-    Vec3 direction = Transformed(offset, viewMatrix) - TranslationOf(viewMatrix);
+    Mat4 turn;
+    Vec3 direction = Transformed(offset, Mat4RotationPart(viewMatrix, turn));
     Vec3Normalize(direction);
     SetSoundPan(sound, 0.25f * direction.x * direction.x * direction.x + 0.5f);
 }

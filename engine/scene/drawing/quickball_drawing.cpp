@@ -318,7 +318,8 @@ void DrawSilhouette(DrawingState& state, SceneRecord& scene, const Quickballs& q
 // ---- The surface
 
 Vec3 TurnedIntoView(const RenderDevice& device, const Vec3& direction) {
-    return Transformed(direction, device.viewMatrix) - Transformed({}, device.viewMatrix);
+    Mat4 turn;
+    return Transformed(direction, Mat4RotationPart(device.viewMatrix, turn));
 }
 
 void DrawSurfaceOfBalls(RenderDevice& device, const Quickballs& quickballs,

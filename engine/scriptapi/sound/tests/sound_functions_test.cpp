@@ -134,6 +134,23 @@ TEST(SoundFunctions, PlacedSoundsFollowTheCamera) {
     }
 }
 
+// There floats are half a unit apart.
+TEST(SoundFunctions, PlacedSoundsComeFromTheSameSideAtMapCoordinates) {
+    std::vector<int> pans;
+    for (const Vec3& eye : {Vec3(), Vec3{457812, 0, 5428340}}) {
+        SoundGame game;
+        game.Run(R"(initSound(); loadSound(3, "flat.wav"); playSound(3, 1);)");
+        GameSound& sound = RunShare<GameSound>(game.session);
+        AddSound3DRequest(sound.sound3DList, {.sound = 3, .position = eye + Vec3{1, 0, 1}});
+        game.scene.camera = eye;
+        Mat4LookAlong(game.scene.viewMatrix, eye, {-1, 0, 3}, 0);
+        RunGameHooks(game.session, GameMoment::AfterLoop);
+        pans.push_back(sound.scriptSounds[3]->pan);
+    }
+    EXPECT_GT(pans[0], 1000);
+    EXPECT_NEAR(pans[1], pans[0], 1);
+}
+
 TEST(SoundFunctions, SourcesThatMoveLeaveNothingBehind) {
     SoundGame game;
     game.Compile(
