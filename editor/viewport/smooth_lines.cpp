@@ -87,9 +87,8 @@ void DrawSceneLines(EditorProgram& program, std::span<const SmoothLine> lines, L
     RenderDevice& device = program.device;
     const Mat4 world = device.worldMatrix;
     // Lines with map coordinates are counted from the first one, as their effect has only floats.
-    constexpr float farAway = 1 << 16;
     Lines near;
-    if (!lines.empty() && Vec3Length(lines.front().from) > farAway) {
+    if (!lines.empty() && HasMapCoordinates(lines.front().from)) {
         const Vec3 start = lines.front().from;
         near.assign(lines.begin(), lines.end());
         for (SmoothLine& line : near) {

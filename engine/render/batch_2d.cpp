@@ -257,8 +257,7 @@ void AddLine2D(RenderDevice& device, const Vec3& from, const Vec3& to, const Vec
 // eye is cut off; false: that is all of it.
 bool ProjectSegment(const RenderDevice& device, Vec3& from, Vec3& to) {
     // With map coordinates the ends are counted from the first, as floats would lose them.
-    constexpr float farAway = 1 << 16;
-    const Vec3 start = Vec3Length(from) > farAway ? from : Vec3();
+    const Vec3 start = HasMapCoordinates(from) ? from : Vec3();
     Mat4 world, matrix;
     Mat4TranslateVec(world, start);
     Mat4PostMultiply(world, device.worldMatrix);

@@ -87,11 +87,6 @@ ExactPoint ExactTimes(const ExactPoint& p, const Mat4& m) {
     return product;
 }
 
-bool IsFarFromCentre(const Vec3& eye) {
-    constexpr float coarse = 1 << 16; // from here on, floats are more than 1 / 128 apart
-    return std::max({std::abs(eye.x), std::abs(eye.y), std::abs(eye.z)}) > coarse;
-}
-
 // The view of places that are counted from this point.
 Mat4 ViewFrom(const Vec3& point, const ExactPoint& eye, const Mat4& view) {
     const ExactPoint moved =
@@ -164,10 +159,15 @@ void SetReflectionMatrix(RenderDevice& device, const Mat4& reflection) {
     device.reflectionMatrix = reflection;
 }
 
+bool HasMapCoordinates(const Vec3& place) {
+    constexpr float coarse = 1 << 16; // from here on, floats are 1 / 128 apart
+    return std::max({std::abs(place.x), std::abs(place.y), std::abs(place.z)}) >= coarse;
+}
+
 void TellEyeOfView(RenderDevice& device, const Mat4& view, const Vec3& eye, const Vec3& offset) {
     constexpr float rounding = 1.0f / (1 << 21); // of a place that went through a view
     const Vec3 seen = EyeOfView(view);
-    if (!IsFarFromCentre(seen) ||
+    if (!HasMapCoordinates(seen) ||
         !(Vec3Length(eye + offset - seen) < rounding * Vec3Length(seen))) {
         return; // near enough as it is, or not the eye of this view
     }
@@ -183,7 +183,7 @@ void TellEyeOfView(RenderDevice& device, const Mat4& view, const Vec3& eye, cons
 }
 
 Vec3 OffsetOfEye(const RenderDevice& device, const Mat4& view, const Vec3& eye) {
-    if (!IsFarFromCentre(eye)) {
+    if (!HasMapCoordinates(eye)) {
         return {};
     }
     const ExactPoint exact = ExactEye(device, view, eye);
@@ -201,7 +201,7 @@ const Mat4& EffectViewProjection(RenderDevice& device) {
         // Moves in large steps, as what an effect draws may depend on the place.
         constexpr float step = 1024;
         const Vec3 eye = EyeOfView(device.effectView);
-        const bool isFar = IsFarFromCentre(eye);
+        const bool isFar = HasMapCoordinates(eye);
         const auto stepped = [&](float x) { return isFar ? std::round(x / step) * step : 0; };
         device.effectCentre = {stepped(eye.x), stepped(eye.y), stepped(eye.z)};
         Mat4Multiply(device.effectViewProjection,
@@ -250,7 +250,7 @@ Mat4 PlaceInPicture(RenderDevice& device, const Mat4& toWorld) {
 Mat4 PlaceInView(const RenderDevice& device, const Mat4& toWorld) {
     const Vec3 eye = EyeOfView(device.viewMatrix);
     Mat4 result;
-    return IsFarFromCentre(eye)
+    return HasMapCoordinates(eye)
                ? Mat4Multiply(
                      result, MovedTo(toWorld, -eye),
                      ViewFrom(eye, ExactEye(device, device.viewMatrix, eye), device.viewMatrix))

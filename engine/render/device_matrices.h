@@ -25,6 +25,8 @@ void SetWorldMatrix(RenderDevice& device, const Mat4& world);
 void ResetWorldMatrix(RenderDevice& device);
 void SetReflectionMatrix(RenderDevice& device,
                          const Mat4& reflection); // with the next world matrix
+// So far from the world's centre that floats are too coarse for places.
+bool HasMapCoordinates(const Vec3& place);
 // At map coordinates a view holds its eye's place only to half a unit, so who makes one tells it:
 // the picture would tremble while it turns. The offset is added exactly, as both eyes of a headset
 // can stand between the same two floats.

@@ -8,9 +8,8 @@
 #include "engine/scene/view_culling.h"
 
 PointView PointsInView(const RenderDevice& device, const Mat4& world) {
-    constexpr float farAway = 1 << 16;
     const Vec3 eye = EyeOfView(device.viewMatrix);
-    if (Vec3Length(eye) < farAway || Vec3Length(TranslationOf(world)) > farAway) {
+    if (!HasMapCoordinates(eye) || HasMapCoordinates(TranslationOf(world))) {
         return {PlaceInView(device, world), {}};
     }
     Mat4 fromWorld, near;
