@@ -96,6 +96,7 @@ struct ScriptContext : ScriptRunState {
 
     ScriptState& state;
     bool isParallel = false; // runs on a thread of its own
+    bool isServed = false;   // the interface thread, which alone reads this, makes a call for it
 
     std::string scriptErrorMessage;
     std::string scriptErrorFunction; // the outermost script function that was stopped

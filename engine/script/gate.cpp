@@ -240,6 +240,7 @@ void ServeHandedCall(ScriptState& state) {
     double result = -1;
     if (ScriptContext& context = handed.call.context; ScriptGoesOn(context)) {
         const ScopedValue running(runningContext, &context);
+        const ScopedValue served(context.isServed, true);
         if (lock.turns.begin) {
             lock.turns.begin(context, true);
         }

@@ -64,6 +64,12 @@ ScriptThread* FindOwn(ScriptThreads& threads, const ScriptContext& context) {
     return found != threads.records.end() ? &*found : nullptr;
 }
 
+// It is the caller, or waits for a call in whose middle the interface thread makes the caller's.
+bool WaitsForCaller(const ScriptThread& thread, const ScriptContext& caller) {
+    return thread.context.get() == &caller ||
+           (IsInterfaceThread(caller.state) && thread.context->isServed);
+}
+
 bool IsEnding(const ScriptThreads& threads, const ScriptProgram& program) {
     return std::ranges::any_of(threads.endingPrograms, [&](const ScriptProgram* ending) {
         return ending == nullptr || ending == &program;
@@ -251,7 +257,8 @@ void WaitForParallelFunctions(const ScriptProgram& program, ScriptContext& calle
     WaitUntil(caller, [&] {
         const std::lock_guard guard(threads.mutex);
         return CountThreads(threads, program, [&](const ScriptThread& thread) {
-                   return IsParallel(thread) && !(isParallel && thread.isWaiting);
+                   return IsParallel(thread) && !(isParallel && thread.isWaiting) &&
+                          !WaitsForCaller(thread, caller);
                }) == 0;
     });
     setWaiting(false);
@@ -285,7 +292,7 @@ void JoinScriptThread(ScriptContext& caller, int number) {
     WaitUntil(caller, [&] {
         const std::lock_guard guard(threads.mutex);
         const ScriptThread* thread = FindNumber(threads, number);
-        return thread == nullptr || thread->context.get() == &caller;
+        return thread == nullptr || WaitsForCaller(*thread, caller);
     });
 }
 

@@ -19,6 +19,12 @@ int32_t LoadLevel(ScriptCall&) {
     return 0;
 }
 
+int32_t RunOnInterfaceThread(ScriptCall& call) {
+    const ScriptProgram& program = call.Program();
+    return RunScriptFunction(call.context,
+                             *FunctionAt(program, FindScriptFunction(program, call.Text(0))));
+}
+
 } // namespace
 
 // The user presses Esc as soon as the window is served.
@@ -101,4 +107,20 @@ TEST(TheMainScript, GetsItsTurnBesideLongCallsOfThreads) {
         void OPEN() { createThread("work"); }
         void LOOP() { int i; for (i = 0; i < 100000; i++) isBaseOVQ(); LOGi(loaded < 6); })"),
                 testing::ElementsAre("1"));
+}
+
+// The interface thread is in the middle of a call for the first one when the second one joins it.
+TEST(JoinedThreads, DontWaitForEachOther) {
+    constexpr ScriptHandler handlers[] = {
+        {"int runHere(char * function)", RunOnInterfaceThread, Gate::Device}};
+    TestGame game;
+    BindHandlers(game.session, handlers);
+    EXPECT_THAT(game.Play(R"(
+        int first, step;
+        void outer() { step = 1; while (step == 1) waitMS(1); }
+        void inner() { threadJoin(first); step = 2; }
+        void work() { runHere("outer"); }
+        void other() { while (step == 0) waitMS(1); runHere("inner"); }
+        void OPEN() { first = createThread("work"); threadJoin(createThread("other")); LOGi(step); })"),
+                testing::ElementsAre("2"));
 }
