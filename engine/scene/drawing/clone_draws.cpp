@@ -203,7 +203,7 @@ bool IsDrawn(const ScenePass& pass, const SceneRecord& scene, const Clone& clone
     if (!hasLight) {
         return true;
     }
-    const auto [place, radius] = BallOfClone(scene, clone);
+    const auto [place, radius] = BallOfClone(scene, clone, clone.matrix);
     return IsReached(pass, clone.lights, place, radius) &&
            (pass.purpose != DrawPurpose::ShadowMap || IsSphereInShadowView(pass, place, radius));
 }
@@ -554,9 +554,9 @@ bool DrawCloneGlass(ScenePass& pass, SceneRecord& scene, int index) {
     return DrawClone(drawing, scene, index, skeletons);
 }
 
-PosedBall BallOfClone(const SceneRecord& scene, const Clone& clone) {
-    return PosedBallOf(scene, clone, TranslationOf(clone.matrix),
-                       SourceOfClone(scene, clone)->radius, false, [&] { return clone.matrix; });
+PosedBall BallOfClone(const SceneRecord& scene, const Clone& clone, const Mat4& matrix) {
+    return PosedBallOf(scene, clone, TranslationOf(matrix), SourceOfClone(scene, clone)->radius,
+                       false, [&] { return matrix; });
 }
 
 void PoseCloneSkeleton(SceneRecord& scene, const Clone& clone, int object) {

@@ -18,8 +18,8 @@ inline const Object3D* SourceOfClone(const SceneRecord& scene, const Clone& clon
 // How the clone stands now. The record only tells that of clones that the last frame needed.
 Mat4 CloneMatrix(const SceneRecord& scene, const Clone& clone);
 
-// Around a clone that the frame shows, in its pose. Its source must exist.
-PosedBall BallOfClone(const SceneRecord& scene, const Clone& clone);
+// Around a clone in its pose, where the matrix puts it. Its source must exist and be measured.
+PosedBall BallOfClone(const SceneRecord& scene, const Clone& clone, const Mat4& matrix);
 
 // Its script wants it to be seen nowhere.
 bool IsCloneHidden(const Clone& clone);

@@ -34,7 +34,7 @@ void LightCandidates::ListThings(const SceneRecord& scene) {
         const Clone& clone = scene.clones[i];
         const bool isSeen = clone.visible || clone.shadowVisible;
         if (isSeen && SourceOfClone(scene, clone) != nullptr) {
-            const auto [place, radius] = BallOfClone(scene, clone);
+            const auto [place, radius] = BallOfClone(scene, clone, clone.matrix);
             clones.things.push_back({place, radius, clone.lights, i});
         }
     }

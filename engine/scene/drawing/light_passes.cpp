@@ -68,7 +68,7 @@ void ForEachGlassPiece(const ScenePass& pass, Use use) {
         } else if (piece.table == SceneTable::Clones && i < std::ssize(scene.clones)) {
             const Clone& clone = scene.clones[i];
             use(clone.lights, SourceOfClone(scene, clone) != nullptr
-                                  ? BallOfClone(scene, clone)
+                                  ? BallOfClone(scene, clone, clone.matrix)
                                   : PosedBall{TranslationOf(clone.matrix)});
         }
     }

@@ -4,6 +4,7 @@
 
 #include "engine/mesh/measures.h"
 #include "engine/scene/clone_places.h"
+#include "engine/scene/drawing/clone_draws.h"
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/view_culling.h"
@@ -149,7 +150,13 @@ float GetRadius(const ScriptCall& call, Clone& clone) {
 }
 
 bool IsInView(const ScriptCall& call, Clone& clone) {
-    return TestSphereOcclusion(CurrentScene(call), PlaceOf(clone).position, GetRadius(call, clone));
+    const SceneRecord& scene = CurrentScene(call);
+    const Object3D* source = SourceOfClone(scene, clone);
+    const bool isMeasured = source != nullptr && source->radius >= 0;
+    const auto [place, radius] = isMeasured
+                                     ? BallOfClone(scene, clone, CloneMatrix(scene, clone))
+                                     : PosedBall{PlaceOf(clone).position, GetRadius(call, clone)};
+    return TestSphereOcclusion(scene, place, radius);
 }
 
 // All clones of an object share what is measured of it, the first time only.
