@@ -197,10 +197,10 @@ void DrawSurfaces(EditorProgram& program, const std::vector<ObjectRef>& objects)
         SetRenderState(device, renderBlend, blendAlpha);
         SetRenderState(device, renderDepth,
                        IsNavigationMesh(ObjectOf(scene, object)) ? depthNoWrite : depthOn);
-        // A copy is selected in the place of its original, and its glow must not show through.
         // Edges would be hidden by such a surface where it is seen from the side.
-        SetRenderState(device, renderDepthBias,
-                       isSelected && IsCurrentInView(scene, object) && !ShowsEdges(program));
+        const bool isOverCopies =
+            isSelected && IsCurrentInView(scene, object) && !ShowsEdges(program);
+        SetRenderState(device, renderDepthBias, isOverCopies ? currentSurfaceBias : 0);
         (object.added ? DrawAddedObject : DrawWorldObject)(program, object.index);
         if (isSelected && !showsTrueShade) {
             DrawSelectionHighlight(program, object);

@@ -116,11 +116,12 @@ void DrawSelectionGlow(EditorProgram& program, std::span<const ObjectRef> object
 }
 
 void DrawSelectionHighlight(EditorProgram& program, ObjectRef object) {
-    constexpr int bias = 4;
     if (IsGameShown(program)) {
         return;
     }
     RenderDevice& device = program.device;
+    const bool isCurrent = IsCurrentInView(CurrentScene(program), object);
+    const int bias = highlightBias + (isCurrent ? currentSurfaceBias : 0);
     VertexBuffer* buffer = ViewBufferOf(program, object);
     SetRenderState(device, renderDepth, depthNoWrite);
     SetRenderState(device, renderBlend, blendAdd);

@@ -10,6 +10,11 @@
 struct EditorProgram;
 struct VertexBuffer;
 
+// Steps of the depth bias. A copy is selected in the place of its original, whose glow and
+// highlight must not show through: its surface lies over both.
+constexpr int highlightBias = 1; // over the object's own surface
+constexpr int currentSurfaceBias = 2;
+
 // Draws a view buffer under the device's world matrix, without its transparent pixels. Without an
 // effect it has its own look.
 void DrawViewBuffer(EditorProgram& program, VertexBuffer* buffer, VertexBuffer* effect = nullptr);

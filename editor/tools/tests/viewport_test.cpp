@@ -406,6 +406,23 @@ TEST_F(ViewportTest, GlowAndMetaballsLieAroundTheirObjects) {
     EXPECT_GT(countBlue(), before + 100);
 }
 
+// Both are selected then, and either may be nearer to the eye.
+TEST_F(ViewportTest, CopiesOnTheirOriginalsAreNoBrighter) {
+    StartWithBoxes();
+    Scene().lightDirection = {0, 0, -0.3f};
+    Scene().orbitAngles = {300, 0, 6}; // faces have a slope
+    for (const float x : {-0.2f, 0.2f}) {
+        Mesh(right).x = x;
+        Scene().selectedObjectIndex[1] = -1;
+        Frame();
+        const std::array<int, 3> alone = ColourAt({0, 0, 1});
+        Scene().selectedObjectIndex[1] = right.index;
+        Frame();
+        EXPECT_LT(alone[0], 200);
+        EXPECT_NEAR(ColourAt({0, 0, 1})[0], alone[0], 2) << x;
+    }
+}
+
 TEST_F(ViewportTest, EdgesShowOnBakedScenesAndDenseMeshes) {
     StartWithBoxes();
     Scene().superRender = true;
