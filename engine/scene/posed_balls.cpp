@@ -126,6 +126,7 @@ PosedBall BallOfObject(const SceneRecord& scene, ObjectRef object, const Mat4& m
 
 PosedBall StandingBall(const SceneRecord& scene, ObjectRef object) {
     const Object3D& mesh = ObjectOf(scene, object);
+    PoseFigure(scene, object);
     return HasPoses(scene, object) || IsBesideOrigin(mesh) || mesh.placedByMatrix
                ? BallOfObject(scene, object, StandingPlacement(mesh))
                : PosedBall{StandingPosition(mesh), mesh.radius};

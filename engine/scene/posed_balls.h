@@ -20,8 +20,9 @@ struct PosedBall {
 // Around the box of the mesh without any pose, in the world where the matrix puts it.
 PosedBall BallOfBox(const Object3D& mesh, const Mat4& matrix);
 
-// Around the object in its pose, in the world where the matrix puts it: around its origin, or around
-// the middle of what is seen where nothing is seen there. The matrices of its skeleton are those of the pose.
+// Around the object in its pose, in the world where the matrix puts it: around its origin, or
+// around the middle of what is seen where nothing is seen there. The matrices of its skeleton are
+// those of the pose.
 PosedBall BallOfObject(const SceneRecord& scene, ObjectRef object, const Mat4& matrix);
 // The same where it stands.
 PosedBall StandingBall(const SceneRecord& scene, ObjectRef object);

@@ -29,8 +29,8 @@ struct Sight {
     Vec3 eye, end; // counted from there
 };
 
-// A copy of a mesh that bones or vertex keys bend, with its calculated vertices as the last frame
-// has drawn them. They are counted from the sight's place, as the placement is.
+// A copy of a mesh that bones or vertex keys bend, with its calculated vertices as the pose carries
+// them. They are counted from the sight's place, as the placement is.
 Object3D PosedCopy(const SceneRecord& scene, ObjectRef object, const Mat4& placement,
                    const Sight& sight) {
     const Object3D& mesh = MeshOf(scene, object);

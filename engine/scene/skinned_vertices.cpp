@@ -138,6 +138,13 @@ Skeleton* BendingSkeleton(const SceneRecord& scene, ObjectRef object) {
     return skeleton != nullptr && skeleton->skinned == 1 ? skeleton : nullptr;
 }
 
+void PoseFigure(const SceneRecord& scene, ObjectRef object) {
+    Skeleton* skeleton = BendingSkeleton(scene, object);
+    if (skeleton != nullptr && skeleton->poseCursor < 0) {
+        ComputeRestPose(*skeleton);
+    }
+}
+
 void ApplySkeletonPoseToObject(Object3D& object, Skeleton& skeleton) {
     const Mat4 placement = StandingPlacement(object);
     ComputeBoneMatrices(skeleton, placement, skeleton.root);

@@ -19,6 +19,9 @@ void BindVerticesToNearestBones(Object3D& object, const Skeleton& skeleton);
 
 // The skeleton that bends the object; null: it stands as it is, with or without bones.
 Skeleton* BendingSkeleton(const SceneRecord& scene, ObjectRef object);
+// Gives the bones the matrices of the current pose, unless physics moves them. Others may have left
+// those of a pose or a place of their own.
+void PoseFigure(const SceneRecord& scene, ObjectRef object);
 
 // Puts the calculated vertices where the skeleton's current pose moves them, as
 // TransformObjectVertices does for objects without bones.

@@ -5,7 +5,6 @@
 #include <span>
 #include <utility>
 
-#include "engine/animation/bone_pose.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/daylight_tests.h"
 #include "engine/scene/drawing/point_clouds.h"
@@ -185,19 +184,10 @@ void LightObjectsBetweenRooms(SceneRecord& scene, EnclosingObjects& enclosing,
     }
 }
 
-// A figure's ball follows the matrices of its bones.
-void PoseFigure(const SceneRecord& scene, ObjectRef object) {
-    Skeleton* skeleton = BendingSkeleton(scene, object);
-    if (skeleton != nullptr && skeleton->poseCursor < 0) {
-        ComputeRestPose(*skeleton);
-    }
-}
-
 void UpdateFigure(SceneRecord& scene, const Viewpoint& view, EnclosingObjects& enclosing,
                   int object) {
     Object3D& mesh = *scene.worldObjects[object];
     WorldObjectState& state = scene.worldStates[object];
-    PoseFigure(scene, {false, object});
     const auto [place, radius] = StandingBall(scene, {false, object});
     mesh.worldIndex = state.room = FindWorldObjectInsider(scene, place);
     state.inView = IsShown(state) && TestSphereOcclusion(view, place, radius);

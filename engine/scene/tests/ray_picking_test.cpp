@@ -44,8 +44,8 @@ TEST(RayPicking, PosedObjects) {
         SCOPED_TRACE(carried.added);
         // The other one stays at the side.
         scene.addedStates[0].morphKey1 = scene.addedStates[0].morphKey2 = carried.added;
-        skeleton.boneMatrices[0] = Mat4();
-        Mat4TranslateVec(skeleton.boneMatrices[0], carried.added ? Vec3() : way);
+        skeleton.bones[0].translation = carried.added ? Vec3() : way;
+        Mat4TranslateVec(skeleton.boneMatrices[0], {500, 0, 0}); // of who has used them last
         const ObjectRef resting = carried.added ? figure : keyed;
         const auto atRest = PickAlongRay(scene, {1, 0, 0}), away = PickAlongRay(scene, {1, 0, 3});
         ASSERT_TRUE(atRest && away);
