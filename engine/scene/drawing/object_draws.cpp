@@ -321,9 +321,12 @@ void DrawFlatAddedObjects(ScenePass& pass, bool lastOnly) {
     SetRenderState(device, renderBlend, blendAlpha);
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         const AddedObjectState& state = scene.addedStates[i];
-        const auto [place, radius] = BallOfObject(scene, {true, i}, state.matrix);
         if (!state.drawFlat || !IsShown(state) || state.buffer == nullptr ||
-            (state.drawOrder == 1) != lastOnly || !TestSphereOcclusionNoFar(scene, place, radius)) {
+            (state.drawOrder == 1) != lastOnly) {
+            continue;
+        }
+        const auto [place, radius] = BallOfObject(scene, {true, i}, state.matrix);
+        if (!TestSphereOcclusionNoFar(scene, place, radius)) {
             continue;
         }
         ClampAddedObjectFrame(scene, i);
