@@ -29,14 +29,32 @@ struct Sight {
     Vec3 eye, end; // counted from there
 };
 
+// The plain light moves the vertices of added objects themselves between their keys.
+bool IsPosedByDraws(const SceneRecord& scene, ObjectRef object) {
+    return HasPoses(scene, object) && (!object.added || scene.superRender);
+}
+
+Object3D CopyFaces(const Object3D& mesh) {
+    Object3D copy;
+    copy.vertices = mesh.vertices;
+    copy.faces = mesh.faces;
+    return copy;
+}
+
+// The two keys between which the added object is drawn.
+std::vector<VertexKey> ShownKeys(const SceneRecord& scene, ObjectRef object) {
+    const Object3D& mesh = MeshOf(scene, object);
+    const AddedObjectState& state = scene.addedStates[object.index];
+    const int last = KeyCount(mesh) - 1;
+    return {mesh.keys[std::clamp(state.morphKey1, 0, last)],
+            mesh.keys[std::clamp(state.morphKey2, 0, last)]};
+}
+
 // A copy of a mesh that bones or vertex keys bend, with its calculated vertices as the pose carries
 // them. They are counted from the sight's place, as the placement is.
 Object3D PosedCopy(const SceneRecord& scene, ObjectRef object, const Mat4& placement,
                    const Sight& sight) {
-    const Object3D& mesh = MeshOf(scene, object);
-    Object3D posed;
-    posed.vertices = mesh.vertices;
-    posed.faces = mesh.faces;
+    Object3D posed = CopyFaces(MeshOf(scene, object));
     if (const Skeleton* skeleton = BendingSkeleton(scene, object)) {
         Mat4 toSight;
         Mat4TranslateVec(toSight, -sight.place);
@@ -48,11 +66,8 @@ Object3D PosedCopy(const SceneRecord& scene, ObjectRef object, const Mat4& place
         ApplyBoneMatrices(posed, matrices);
         return posed;
     }
-    const AddedObjectState& state = scene.addedStates[object.index];
-    const int last = KeyCount(mesh) - 1;
-    posed.keys = {mesh.keys[std::clamp(state.morphKey1, 0, last)],
-                  mesh.keys[std::clamp(state.morphKey2, 0, last)]};
-    CalculateMorphedVertices(posed, 0, 1, state.morphBlend, placement);
+    posed.keys = ShownKeys(scene, object);
+    CalculateMorphedVertices(posed, 0, 1, scene.addedStates[object.index].morphBlend, placement);
     ComputeFaceCalcNormals(posed);
     return posed;
 }
@@ -87,8 +102,7 @@ std::optional<PickedFace> PickObjectFace(SceneRecord& scene, ObjectRef object, c
     placement[12] -= sight.place.x;
     placement[13] -= sight.place.y;
     placement[14] -= sight.place.z;
-    // The plain light moves the vertices themselves between their keys.
-    if (HasPoses(scene, object) && (!object.added || scene.superRender)) {
+    if (IsPosedByDraws(scene, object)) {
         return PickPosedFace(scene, object, placement, sight);
     }
     Mat4 inverse;
@@ -169,9 +183,18 @@ int PickClone(SceneRecord& scene, const Vec3& a, const Vec3& b, const Vec3& eye,
     return nearest;
 }
 
-bool IsInScreenRectangle(const RenderDevice& device, const Object3D& mesh, const Mat4& placement,
+bool IsInScreenRectangle(const RenderDevice& device, const SceneRecord& scene, int added,
                          Vec2 pixel) {
-    const Mat4 toEye = PlaceInView(device, placement);
+    const ObjectRef object = {true, added};
+    const Mat4 toEye = PlaceInView(device, StandingPlacement(ObjectOf(scene, object)));
+    Object3D posed;
+    const bool isPosed = IsPosedByDraws(scene, object);
+    if (isPosed) {
+        posed = CopyFaces(MeshOf(scene, object));
+        posed.keys = ShownKeys(scene, object);
+        MorphVertexPositions(posed, 0, 1, scene.addedStates[added].morphBlend);
+    }
+    const Object3D& mesh = isPosed ? posed : MeshOf(scene, object);
     Vec2 least = {INFINITY, INFINITY}, most = {-INFINITY, -INFINITY};
     const auto take = [&](const Vec3& seen) {
         const Vec2 shown = PixelOfSeenPoint(device, seen);

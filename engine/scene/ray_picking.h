@@ -9,7 +9,6 @@
 #include "engine/scene/object_ref.h"
 
 struct Clone;
-struct Object3D;
 struct RenderDevice;
 struct SceneRecord;
 
@@ -30,6 +29,7 @@ bool LineHitsClone(SceneRecord& scene, const Vec3& a, const Vec3& b, const Clone
 int PickClone(SceneRecord& scene, const Vec3& a, const Vec3& b, const Vec3& eye,
               float farthestSquared);
 
-// Whether the pixel lies inside the rectangle around all that the device shows of the object.
-bool IsInScreenRectangle(const RenderDevice& device, const Object3D& mesh, const Mat4& placement,
+// Whether the pixel lies inside the rectangle around all that the device shows of the added object,
+// which is awake.
+bool IsInScreenRectangle(const RenderDevice& device, const SceneRecord& scene, int added,
                          Vec2 pixel);

@@ -4,6 +4,7 @@
 
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
+#include "engine/render/render_device.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/scene_record.h"
@@ -53,5 +54,32 @@ TEST(RayPicking, PosedObjects) {
         EXPECT_EQ(away->object, carried);
         EXPECT_NEAR(away->point.x, 109.67f, 0.01f);
         EXPECT_NEAR(away->point.z, 29, 0.01f);
+    }
+}
+
+// In the finished light a door's vertices stay where it is closed.
+TEST(RayPicking, RectangleOfOpenDoor) {
+    SceneRecord scene;
+    RenderDevice device;
+    device.projectionMatrix = {};
+    device.projectionMatrix[11] = 1; // pixels are x / z and y / z
+    device.projectionMatrix[15] = 0;
+    auto door = std::make_unique<Object3D>();
+    CreateBoxMesh(*door, 2, 2, 2);
+    door->z = 10;
+    for (const float way : {0.0f, 20.0f}) {
+        VertexKey& key = door->keys.emplace_back();
+        for (const ObjectVertex& vertex : door->vertices) {
+            key.vertices.push_back({Position(vertex) + Vec3{way, 0, 0}, vertex.normal});
+        }
+    }
+    const int added = AddAddedObject(scene, std::move(door));
+    scene.addedStates[added].morphKey2 = 1;
+    for (const bool isFinished : {false, true}) {
+        SCOPED_TRACE(isFinished);
+        scene.superRender = isFinished;
+        scene.addedStates[added].morphBlend = 1;
+        EXPECT_EQ(IsInScreenRectangle(device, scene, added, {2, 0}), isFinished);
+        EXPECT_EQ(IsInScreenRectangle(device, scene, added, {0, 0}), !isFinished);
     }
 }

@@ -4,7 +4,6 @@
 #include "engine/game/game_pointer.h"
 #include "engine/game/thread_shares.h"
 #include "engine/mesh/nearest_hit.h"
-#include "engine/mesh/transforms.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/ray_picking.h"
 #include "engine/scene/scene_record.h"
@@ -118,9 +117,8 @@ int32_t FindCloneUnderMouse(ScriptCall& call) {
 }
 
 int32_t IsMouseOnAdded(ScriptCall& call) {
-    const Object3D* mesh = FindAddedMesh(call, 0);
-    return mesh != nullptr &&
-           IsInScreenRectangle(DeviceOf(call), *mesh, StandingPlacement(*AddedObjectAt(call, 0)),
+    return FindAddedMesh(call, 0) != nullptr &&
+           IsInScreenRectangle(DeviceOf(call), CurrentScene(call), call.Int(0),
                                MouseInTarget(*call.session));
 }
 
