@@ -26,8 +26,8 @@ bool CheckObject(const ScriptCall& call, int argument, const SceneRecord& scene,
 }
 
 // In the place of an object that exists, or at the end. Returns its number; -1: the table is full.
-int PutObject(const ScriptCall& call, SceneRecord& scene, Table table, int place,
-              std::unique_ptr<Object3D> mesh) {
+int PutMesh(const ScriptCall& call, SceneRecord& scene, Table table, int place,
+            std::unique_ptr<Object3D> mesh) {
     ForgetOtherObjects(*mesh); // they have stayed behind
     if (place != atEnd) {
         (table == added ? ReplaceAddedObject : ReplaceWorldObject)(scene, place, std::move(mesh));
@@ -41,6 +41,15 @@ int PutObject(const ScriptCall& call, SceneRecord& scene, Table table, int place
     (table == added ? scene.addedAnimated : scene.worldAnimated)[number] = 0; // it has no keys
     if (table == added) {
         scene.addedStates[number].createdInRun = true;
+    }
+    return number;
+}
+
+int PutObject(const ScriptCall& call, SceneRecord& scene, Table table, int place,
+              std::unique_ptr<Object3D> mesh) {
+    const int number = PutMesh(call, scene, table, place, std::move(mesh));
+    if (table == added && number >= 0) {
+        ParseObjectNameTags(scene, number); // what its text says, such as its lamps
     }
     return number;
 }
@@ -230,9 +239,6 @@ int32_t ReadObjectFromText(ScriptCall& call) {
         GiveBelongings(scene, {table, number}, std::move(object.belongings));
     } else if (table == world) { // what isn't of the mesh stays with the place
         scene.worldSkeletons[number] = std::move(object.belongings.skeleton);
-    }
-    if (table == added) {
-        ParseObjectNameTags(scene, number); // what its text says, such as its lamps
     }
     MakeBuffers(call, scene, table, number);
     return replaces && table == added ? 1 : number;

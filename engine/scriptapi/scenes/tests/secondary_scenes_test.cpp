@@ -84,14 +84,17 @@ TEST(ObjectStrings, KeepWhatBelongsToAnObject) {
             AddedSleep(0);
             int size = bufferStoreObjectAdded(0, "s");
             LOGall(bufferReadObjectAdded("s", 0, size - 1), bufferReadObjectAdded("s", 0, size));
+            LOGi(uploadAddedToSceneAdditionnals(0));
         })");
     game.Start();
-    EXPECT_THAT(game.logged, ElementsAre("2", "-1 3"));
+    EXPECT_THAT(game.logged, ElementsAre("2", "-1 3", "4"));
     const ObjectBelongings read = CopyBelongings(scene, {false, 2});
     EXPECT_EQ(read.world, ofFigure);
     EXPECT_EQ(read.skeleton->takes.at(0).name, "walk");
     EXPECT_EQ(CopyBelongings(scene, {true, 3}).added, ofBox);
-    EXPECT_EQ(scene.addedStates[3].attachedLights[0].range, 5);
+    for (const int copy : {3, 4}) { // which shine, too
+        EXPECT_EQ(scene.addedStates[copy].attachedLights[0].range, 5);
+    }
     EXPECT_EQ(scene.addedObjects[3]->vertices[0].normal, own);
     EXPECT_EQ(scene.addedObjects[3]->lod->vertices[1].normal, own);
 }
