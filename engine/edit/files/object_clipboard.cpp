@@ -549,6 +549,7 @@ void ReadSources(MemoryReadStream& stream, Pasted& pasted) {
 
 // No object may follow itself, however far.
 bool ReadLinks(MemoryReadStream& stream, Pasted& pasted) {
+    constexpr int mostLinks = maximumLinkParents * maximumLinkChildren;
     const int count = static_cast<int>(pasted.objects.size());
     const auto isPlace = [&](int place) { return place >= 0 && place < count; };
     if (!pasted.added) {
@@ -557,7 +558,11 @@ bool ReadLinks(MemoryReadStream& stream, Pasted& pasted) {
     for (int i = 0; i < count; i++) {
         pasted.numbers.push_back(ReadInt32(stream));
     }
-    for (int left = ReadInt32(stream); left > 0; left--) {
+    const int linkCount = ReadInt32(stream);
+    if (linkCount > mostLinks) {
+        return false;
+    }
+    for (int i = 0; i < linkCount; i++) {
         const int parent = ReadInt32(stream), child = ReadInt32(stream);
         const Vec3 offset = ReadFiniteVec3(stream);
         if (stream.failed || !isPlace(parent) || !isPlace(child) || parent == child ||

@@ -247,6 +247,12 @@ TEST_F(ObjectClipboard, ObjectsStayLinkedToEachOther) {
     ASSERT_EQ(target->addedLinks.size(), 1u);
     EXPECT_EQ(target->addedLinks[0], (ObjectLink{3, 2, source->addedLinks[0].offset}));
     EXPECT_EQ(target->addedObjects[1]->objectText, "[3] DLINK (MIDDLE)");
+
+    // More than any scene has would take minutes.
+    source->addedLinks.resize(100'000, source->addedLinks[0]);
+    EXPECT_EQ(Paste(CopyObjectsToText(*source, objects)).message,
+              "The clipboard is damaged. Only a part of it was pasted.");
+    EXPECT_EQ(target->addedLinks.size(), 1u);
 }
 
 TEST_F(ObjectClipboard, InstancesBringTheShapeOfTheirSource) {
