@@ -86,10 +86,10 @@ void DragObject(benchmark::State& state) {
     EditorProgram& program = editor.program;
     const SceneRecord& scene = CurrentScene(program);
     Keys(program).keyStates['T'] = 1;
-    const HandlePoints handle = MoveHandlePoints(CurrentEditor(program).camera.cameraTarget,
-                                                 {1, 0, 0}, scene.orbitAngles.distance);
+    const HandlePoints handle = MoveHandlePoints({1, 0, 0}, scene.orbitAngles.distance);
     SetEditorView(program);
-    const ScreenPoint grip = Projector(program.device)(handle[2 * handle.size() / 3]);
+    const ScreenPoint grip = Projector(program.device)(
+        CurrentEditor(program).camera.cameraTarget + handle[2 * handle.size() / 3]);
     MouseEvent event = {.x = static_cast<int>(grip.x), .y = static_cast<int>(grip.y)};
     TakeMouseEvent(program, event);
     editor.Draw();
