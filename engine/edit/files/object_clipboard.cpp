@@ -253,19 +253,24 @@ void WriteSources(MemoryWriteStream& stream, MemoryWriteStream& further, SceneRe
     }
 }
 
-// With the numbers by which the objects' texts name each other.
+// With the numbers by which the texts of added objects name each other.
 void WriteLinks(MemoryWriteStream& stream, const SceneRecord& scene,
                 std::span<const ObjectRef> objects) {
-    const std::vector<ObjectLink> links = LinksAmong(scene, objects);
+    const SceneLinks links = LinksAmong(scene, objects);
+    const auto writeLink = [&stream](const ObjectLink& link) {
+        WriteInt32(stream, link.parent);
+        WriteInt32(stream, link.child);
+        WriteVec3(stream, link.offset);
+    };
     WriteInt32(stream, linksMark);
     for (const ObjectRef object : objects) {
         WriteInt32(stream, object.index);
     }
-    WriteInt32(stream, std::ssize(links));
-    for (const ObjectLink& link : links) {
-        WriteInt32(stream, link.parent);
-        WriteInt32(stream, link.child);
-        WriteVec3(stream, link.offset);
+    WriteInt32(stream, std::ssize(links.addedLinks) + std::ssize(links.worldLinks));
+    std::ranges::for_each(links.addedLinks, writeLink);
+    for (const WorldObjectLink& link : links.worldLinks) {
+        writeLink(link);
+        WriteInt32(stream, link.sign);
     }
 }
 
@@ -304,8 +309,8 @@ struct PastedObjects {
 struct Pasted : PastedObjects {
     std::vector<int> sourceOf; // see WriteSources; empty: there are no instances
     PastedObjects sources;
-    std::vector<int> numbers;      // that the added objects had; empty: not known
-    std::vector<ObjectLink> links; // between their places
+    std::vector<int> numbers; // that the objects had; empty: not known
+    SceneLinks links;         // between their places
 };
 
 // Empty: the text is none of ours, or damaged.
@@ -547,14 +552,11 @@ void ReadSources(MemoryReadStream& stream, Pasted& pasted) {
     pasted.sourceOf = pasted.isDamaged ? std::vector<int>() : std::move(sourceOf);
 }
 
-// No object may follow itself, however far.
+// No added object may follow itself, however far.
 bool ReadLinks(MemoryReadStream& stream, Pasted& pasted) {
     constexpr int mostLinks = maximumLinkParents * maximumLinkChildren;
     const int count = static_cast<int>(pasted.objects.size());
     const auto isPlace = [&](int place) { return place >= 0 && place < count; };
-    if (!pasted.added) {
-        return false;
-    }
     for (int i = 0; i < count; i++) {
         pasted.numbers.push_back(ReadInt32(stream));
     }
@@ -565,11 +567,17 @@ bool ReadLinks(MemoryReadStream& stream, Pasted& pasted) {
     for (int i = 0; i < linkCount; i++) {
         const int parent = ReadInt32(stream), child = ReadInt32(stream);
         const Vec3 offset = ReadFiniteVec3(stream);
+        const int sign = pasted.added || ReadInt32(stream) >= 0 ? 1 : -1;
+        std::vector<ObjectLink>& addedLinks = pasted.links.addedLinks;
         if (stream.failed || !isPlace(parent) || !isPlace(child) || parent == child ||
-            AssignLinkDepths(pasted.links, count, child)[parent] != 0) {
+            (pasted.added && AssignLinkDepths(addedLinks, count, child)[parent] != 0)) {
             return false;
         }
-        pasted.links.push_back({parent, child, offset});
+        if (pasted.added) {
+            addedLinks.push_back({parent, child, offset});
+        } else {
+            pasted.links.worldLinks.push_back({{parent, child, offset}, sign});
+        }
     }
     return !stream.failed;
 }
@@ -684,7 +692,7 @@ std::string CopyObjectsToText(SceneRecord& scene, std::span<const ObjectRef> obj
         return {};
     }
     WriteSources(stream, further, scene, objects);
-    if (objects[0].added && objects.size() > 1) {
+    if (objects.size() > 1) {
         WriteLinks(further, scene, objects);
     }
     WriteBytes(stream, further.bytes);

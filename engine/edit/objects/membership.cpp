@@ -237,29 +237,39 @@ Outcome UnlinkCurrentFromSecond(Edit& edit) {
     return UnlinkAddedObjects(edit, parent, child);
 }
 
-std::vector<ObjectLink> LinksAmong(const SceneRecord& scene, std::span<const ObjectRef> objects) {
+SceneLinks LinksAmong(const SceneRecord& scene, std::span<const ObjectRef> objects) {
     std::unordered_map<int, int> places;
     for (size_t i = 0; i < objects.size(); i++) {
-        if (objects[i].added) {
-            places[objects[i].index] = static_cast<int>(i);
-        }
+        places[objects[i].index] = static_cast<int>(i);
     }
-    std::vector<ObjectLink> links;
-    for (const ObjectLink& link : scene.addedLinks) {
-        const auto parent = places.find(link.parent), child = places.find(link.child);
-        if (parent != places.end() && child != places.end()) {
-            links.push_back({parent->second, child->second, link.offset});
+    const auto takeFrom = [&places](const auto& links, auto& among) {
+        for (auto link : links) {
+            const auto parent = places.find(link.parent), child = places.find(link.child);
+            if (parent != places.end() && child != places.end()) {
+                link.parent = parent->second;
+                link.child = child->second;
+                among.push_back(link);
+            }
         }
+    };
+    SceneLinks among;
+    if (!objects.empty() && objects[0].added) {
+        takeFrom(scene.addedLinks, among.addedLinks);
+    } else {
+        takeFrom(scene.worldLinks, among.worldLinks);
     }
-    return links;
+    return among;
 }
 
-bool LinkAlike(SceneRecord& scene, std::span<const ObjectLink> links,
-               std::span<const ObjectRef> objects) {
+bool LinkAlike(SceneRecord& scene, const SceneLinks& links, std::span<const ObjectRef> objects) {
     bool hasRoom = true;
-    for (const ObjectLink& link : links) {
+    for (const ObjectLink& link : links.addedLinks) {
         hasRoom &= AddAddedObjectLink(scene, objects[link.parent].index, objects[link.child].index,
                                       link.offset) >= 0;
+    }
+    for (const WorldObjectLink& link : links.worldLinks) {
+        hasRoom &= AddWorldObjectLink(scene, objects[link.parent].index, objects[link.child].index,
+                                      link.offset, static_cast<float>(link.sign)) >= 0;
     }
     return hasRoom;
 }

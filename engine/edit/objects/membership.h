@@ -3,11 +3,10 @@
 
 #include <span>
 #include <string_view>
-#include <vector>
 
 #include "engine/edit/core/edit.h"
+#include "engine/scene/scene_links.h"
 
-struct ObjectLink;
 struct SceneRecord;
 
 // The selected added objects become exterior world objects, and stay selected. They are what is
@@ -36,10 +35,10 @@ Outcome UnlinkCurrentFromSecond(Edit& edit);
 
 // ---- Copies are linked to each other as the originals are
 
-// The links of added objects among these, with places in the list as their numbers.
-std::vector<ObjectLink> LinksAmong(const SceneRecord& scene, std::span<const ObjectRef> objects);
+// The links among these objects of one table, with places in the list as their numbers.
+SceneLinks LinksAmong(const SceneRecord& scene, std::span<const ObjectRef> objects);
 // The same between others, in the same order. False: there was no room for all.
-[[nodiscard]] bool LinkAlike(SceneRecord& scene, std::span<const ObjectLink> links,
+[[nodiscard]] bool LinkAlike(SceneRecord& scene, const SceneLinks& links,
                              std::span<const ObjectRef> objects);
 // Lines such as "[4] DLINK" in their texts name the copy of object 4, if there is one. `numbers`
 // are those of the originals.

@@ -255,6 +255,15 @@ TEST_F(ObjectClipboard, ObjectsStayLinkedToEachOther) {
     EXPECT_EQ(target->addedLinks.size(), 1u);
 }
 
+TEST_F(ObjectClipboard, MetaballsKeepTheirTubes) {
+    FillSampleScene(*source);
+    source->worldLinks = {{{Sample::ball.index, Sample::block.index, {}}, -1}};
+    const std::array objects = {Sample::block, Sample::ball};
+    const int first = WorldObjectCount(*target);
+    ASSERT_TRUE(IsDone(Paste(CopyObjectsToText(*source, objects))));
+    EXPECT_EQ(target->worldLinks, (std::vector<WorldObjectLink>{{{first + 1, first, {}}, -1}}));
+}
+
 TEST_F(ObjectClipboard, InstancesBringTheShapeOfTheirSource) {
     FillSampleScene(*source);
     auto second = std::make_unique<Object3D>();

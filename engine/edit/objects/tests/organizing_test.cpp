@@ -349,6 +349,13 @@ TEST_F(Organizing, CopiesAreLinkedAsTheirOriginals) {
     ASSERT_EQ(scene.addedLinks.size(), 2u);
     EXPECT_EQ(scene.addedLinks[1], (ObjectLink{count, count + 1, scene.addedLinks[0].offset}));
     EXPECT_EQ(Mesh({true, count + 2}).objectText, "[" + std::to_string(count) + "] DLINK (MIDDLE)");
+
+    scene.worldLinks = {{{Sample::ball.index, Sample::block.index, {}}, -1}}; // a tube of metaballs
+    Mark({Sample::ball, Sample::block});
+    const int first = WorldObjectCount(scene);
+    EXPECT_EQ(DuplicateObjects(edit, {}).tip, "DUPLICATE");
+    ASSERT_EQ(scene.worldLinks.size(), 2u);
+    EXPECT_EQ(scene.worldLinks[1], (WorldObjectLink{{first, first + 1, {}}, -1}));
 }
 
 TEST_F(Organizing, CompilingTellsThatShapesLoseTheirKeys) {
