@@ -5,6 +5,7 @@
 #include "platform/files/path_names.h"
 #include "platform/files/program_folders.h"
 #include "platform/gpu/recording_gpu.h"
+#include "platform/system/machine.h"
 
 namespace {
 
@@ -150,6 +151,7 @@ TEST_F(DeviceWithoutGpu, GetsTheFramesOfLargeScenesWhole) {
         for (int i = 0; i < 1100; i++) {
             Draw(device, *buffer, &effect);
         }
+        device.lastPresentSeconds = ClockSeconds() + 60; // it was quick, however busy the machine
         PresentFrame(device);
         EXPECT_EQ(
             std::count_if(calls->begin() + first, calls->end(),
