@@ -25,11 +25,9 @@ using ChoicesOfThreads = testing::TestWithParam<Choice>;
 
 // ---- All functions at once
 
-// A share of the session: what may be called while others run. Not what ends the game or waits for
-// the user.
-struct CalledFunctions {
-    std::vector<const ScriptFunction*> functions;
-};
+// What may be called while others run, which is not what ends the game or waits for the user. The
+// threads only read it.
+std::vector<const ScriptFunction*> calledFunctions;
 
 ScriptArgument RandomArgument(ScriptKind kind, std::minstd_rand& random, float (&values)[16]) {
     constexpr const char* texts[] = {"text", "numbers", "callback", "BOX0", "packed.txt"};
@@ -43,10 +41,9 @@ ScriptArgument RandomArgument(ScriptKind kind, std::minstd_rand& random, float (
 // Gate::Free, so that each call passes its own gate.
 int32_t CallFunctions(ScriptCall& call) {
     constexpr int64_t roundsOfCall = 1000; // then its loops and waits are stopped
-    const auto& functions = SessionShare<CalledFunctions>(call).functions;
     std::minstd_rand random(call.Int(0));
     for (int i = 0; i < call.Int(1) && !call.context.stopRequested; i++) {
-        const ScriptFunction& function = *functions[random() % functions.size()];
+        const ScriptFunction& function = *calledFunctions[random() % calledFunctions.size()];
         float values[maximumParameters][16];
         std::vector<ScriptArgument> arguments;
         for (const ScriptParameter& parameter : function.parameters) {
@@ -154,12 +151,13 @@ TEST(AllFunctions, MayBeCalledByThreadsAtOnce) {
     BindHandlers(game.session, callFunctions);
     game.session.script->keepAlive = nullptr;
     game.session.script->parallelGraceSeconds = 0;
+    calledFunctions.clear();
     for (const ScriptFunction& function : game.session.script->api.functions) {
         const std::string name = " " + function.name + " ";
         if (!function.isVariadic && function.intHandler != nullptr &&
             std::string(" " NOT_WALKED " callFunctions LOGpixel ").find(name) ==
                 std::string::npos) {
-            SessionShare<CalledFunctions>(game.session).functions.push_back(&function);
+            calledFunctions.push_back(&function);
         }
     }
     const auto setting = [](const char* name, const char* usual) {
