@@ -88,8 +88,8 @@ void DragObject(benchmark::State& state) {
     Keys(program).keyStates['T'] = 1;
     const HandlePoints handle = MoveHandlePoints({1, 0, 0}, scene.orbitAngles.distance);
     SetEditorView(program);
-    const ScreenPoint grip = Projector(program.device)(
-        CurrentEditor(program).camera.cameraTarget + handle[2 * handle.size() / 3]);
+    const ScreenPoint grip = Projector(program.device)(CurrentEditor(program).camera.cameraTarget +
+                                                       handle[2 * handle.size() / 3]);
     MouseEvent event = {.x = static_cast<int>(grip.x), .y = static_cast<int>(grip.y)};
     TakeMouseEvent(program, event);
     editor.Draw();

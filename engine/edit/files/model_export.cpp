@@ -407,7 +407,8 @@ Outcome ExportModelFile(Edit& edit, const ModelExportOptions& options) {
         [write](Exchange& exchange, JobControl&) { exchange.files = write(exchange); },
         [options, path](Edit&, Exchange& exchange) {
             if (exchange.files.empty() && options.exportFormatType == ExportType::Erl) {
-                return Refused("All objects are too thin for the \"ERL resolution\" of the settings.");
+                return Refused(
+                    "All objects are too thin for the \"ERL resolution\" of the settings.");
             }
             return DeliverFiles(options, path, std::move(exchange.files), exchange.remark);
         });
