@@ -552,7 +552,29 @@ void ReadSources(MemoryReadStream& stream, Pasted& pasted) {
     pasted.sourceOf = pasted.isDamaged ? std::vector<int>() : std::move(sourceOf);
 }
 
-// No added object may follow itself, however far.
+// Whether an object follows itself, however far: else a topological order (Kahn's) has them all.
+bool HasLoop(std::span<const ObjectLink> links, int objectCount) {
+    std::vector<int> parentsLeft(objectCount), order;
+    std::vector<std::vector<int>> children(objectCount);
+    for (const ObjectLink& link : links) {
+        parentsLeft[link.child]++;
+        children[link.parent].push_back(link.child);
+    }
+    for (int i = 0; i < objectCount; i++) {
+        if (parentsLeft[i] == 0) {
+            order.push_back(i);
+        }
+    }
+    for (size_t i = 0; i < order.size(); i++) {
+        for (const int child : children[order[i]]) {
+            if (--parentsLeft[child] == 0) {
+                order.push_back(child);
+            }
+        }
+    }
+    return std::ssize(order) < objectCount;
+}
+
 bool ReadLinks(MemoryReadStream& stream, Pasted& pasted) {
     constexpr int mostLinks = maximumLinkParents * maximumLinkChildren;
     const int count = static_cast<int>(pasted.objects.size());
@@ -564,22 +586,25 @@ bool ReadLinks(MemoryReadStream& stream, Pasted& pasted) {
     if (linkCount > mostLinks) {
         return false;
     }
+    SceneLinks links;
     for (int i = 0; i < linkCount; i++) {
         const int parent = ReadInt32(stream), child = ReadInt32(stream);
         const Vec3 offset = ReadFiniteVec3(stream);
         const int sign = pasted.added || ReadInt32(stream) >= 0 ? 1 : -1;
-        std::vector<ObjectLink>& addedLinks = pasted.links.addedLinks;
-        if (stream.failed || !isPlace(parent) || !isPlace(child) || parent == child ||
-            (pasted.added && AssignLinkDepths(addedLinks, count, child)[parent] != 0)) {
+        if (stream.failed || !isPlace(parent) || !isPlace(child) || parent == child) {
             return false;
         }
         if (pasted.added) {
-            addedLinks.push_back({parent, child, offset});
+            links.addedLinks.push_back({parent, child, offset});
         } else {
-            pasted.links.worldLinks.push_back({{parent, child, offset}, sign});
+            links.worldLinks.push_back({{parent, child, offset}, sign});
         }
     }
-    return !stream.failed;
+    if (stream.failed || HasLoop(links.addedLinks, count)) {
+        return false;
+    }
+    pasted.links = std::move(links);
+    return true;
 }
 
 Pasted ReadPasted(std::string_view text) {

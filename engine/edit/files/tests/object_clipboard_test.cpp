@@ -248,11 +248,15 @@ TEST_F(ObjectClipboard, ObjectsStayLinkedToEachOther) {
     EXPECT_EQ(target->addedLinks[0], (ObjectLink{3, 2, source->addedLinks[0].offset}));
     EXPECT_EQ(target->addedObjects[1]->objectText, "[3] DLINK (MIDDLE)");
 
-    // More than any scene has would take minutes.
-    source->addedLinks.resize(100'000, source->addedLinks[0]);
-    EXPECT_EQ(Paste(CopyObjectsToText(*source, objects)).message,
-              "The clipboard is damaged. Only a part of it was pasted.");
-    EXPECT_EQ(target->addedLinks.size(), 1u);
+    // Objects that follow themselves, and more links than any scene has.
+    const ObjectLink link = source->addedLinks[0];
+    for (const std::vector<ObjectLink>& damaged :
+         {std::vector{link, {link.child, link.parent, {}}}, std::vector(100'000, link)}) {
+        source->addedLinks = damaged;
+        EXPECT_EQ(Paste(CopyObjectsToText(*source, objects)).message,
+                  "The clipboard is damaged. Only a part of it was pasted.");
+        EXPECT_EQ(target->addedLinks.size(), 1u);
+    }
 }
 
 TEST_F(ObjectClipboard, MetaballsKeepTheirTubes) {
