@@ -138,6 +138,9 @@ bool HasPoses(const SceneRecord& scene, ObjectRef object) {
 }
 
 PosedBall OwnBallOfClone(const SceneRecord& scene, const Clone& clone, float radius) {
+    if (clone.kind == CloneKind::AddedObject) { // without a pose, as most of them are
+        return {{}, radius};
+    }
     const ObjectRef source = {ShowsAddedObject(clone.kind), clone.source};
     const Object3D& mesh = MeshOf(scene, source);
     const std::array<int, 4> keys = {clone.keyA, clone.keyB,
@@ -151,7 +154,7 @@ PosedBall OwnBallOfClone(const SceneRecord& scene, const Clone& clone, float rad
                 ball = BallAround(ball, {skeleton->keyMaxTranslation[key], radius});
             }
         }
-    } else if (clone.kind != CloneKind::AddedObject && !mesh.keys.empty()) {
+    } else if (!mesh.keys.empty()) {
         ball = BallWithPose(BallOfKeys(scene, source, keys), radius);
     }
     return ball;

@@ -90,13 +90,14 @@ private:
 
 // ---- What is seen
 
-void CullAddedObject(SceneRecord& scene, const Viewpoint& view, int object) {
+// Returns the middle of what is seen of the object, if it is.
+Vec3 CullAddedObject(SceneRecord& scene, const Viewpoint& view, int object) {
     const Object3D& mesh = *scene.addedObjects[object];
     AddedObjectState& state = scene.addedStates[object];
     const bool wasInView = state.inView;
     state.inView = state.inRange = false;
     if (state.leftOut || state.drawFlat || (!state.visible && !state.onlyShadow)) {
-        return;
+        return {};
     }
 
     const auto [place, radius] = StandingBall(scene, {true, object});
@@ -120,6 +121,7 @@ void CullAddedObject(SceneRecord& scene, const Viewpoint& view, int object) {
         Vec3Length(TranslationOf(mesh.placementMatrix) - view.eye) < carrierReach * lamp.range) {
         state.inView = state.inRange = true;
     }
+    return place;
 }
 
 // ---- Light
@@ -142,14 +144,12 @@ bool IsNearRoom(const SceneRecord& scene, EnclosingObjects& enclosing, const Vec
 }
 
 // Gives an added object its room and its lights. What rests keeps its room and its shade.
-void LightAddedObject(SceneRecord& scene, int object) {
-    Object3D& mesh = *scene.addedObjects[object];
-    AddedObjectState& state = scene.addedStates[object];
+void LightAddedObject(const SceneRecord& scene, Object3D& mesh, AddedObjectState& state,
+                      const Vec3& place) {
     FoundRoom& found = state.foundRoom;
     if (found.roomsVersion != scene.roomsVersion) {
         found = {.roomsVersion = scene.roomsVersion};
     }
-    const Vec3 place = StandingBall(scene, {true, object}).centre;
     if (found.place != place) {
         found.room = FindWorldObjectInsider(scene, place);
         found.place = place;
@@ -264,18 +264,19 @@ std::vector<int> UpdateAddedObjects(SceneRecord& scene, const Viewpoint& view,
     std::vector<int> withoutRoom;
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         FetchAhead<&Object3D::name, &Object3D::vertices, &Object3D::x, &Object3D::placementMatrix,
-                   &Object3D::placementRotation, &Object3D::radius, &Object3D::boxCentre,
-                   &Object3D::status2>(scene.addedObjects, i);
+                   &Object3D::placementRotation, &Object3D::radius, &Object3D::boxMin,
+                   &Object3D::boxCentre, &Object3D::keys, &Object3D::status2>(scene.addedObjects,
+                                                                              i);
         FetchRecordAhead(scene.addedStates, i);
         Object3D& mesh = *scene.addedObjects[i];
         AddedObjectState& state = scene.addedStates[i];
-        CullAddedObject(scene, view, i);
+        const Vec3 place = CullAddedObject(scene, view, i);
         if (IsPlaced(state)) {
             UpdateMatrix(mesh, placement);
         }
         state.matrix = mesh.placementMatrix;
         if (state.inView || state.inRange) { // also if only its shadow is drawn
-            LightAddedObject(scene, i);
+            LightAddedObject(scene, mesh, state, place);
             if (state.room < 0 && TakesDaylight(mesh)) {
                 withoutRoom.push_back(i);
             }
@@ -291,9 +292,9 @@ ObjectFrame PlaceInside(const Viewpoint& view, const SceneRecord& scene, ObjectR
     const Object3D& mesh = ObjectOf(scene, object);
     ObjectFrame frame;
     Mat4Multiply(frame.matrix, StandingPlacement(mesh), placement);
-    const PosedBall ball = HasPoses(scene, object) ? BallOfObject(scene, object, frame.matrix)
-                                                   : BallOfBox(mesh, frame.matrix);
-    const Vec3 place = BallOfObject(scene, object, frame.matrix).centre;
+    const PosedBall posed = BallOfObject(scene, object, frame.matrix);
+    const PosedBall ball = HasPoses(scene, object) ? posed : BallOfBox(mesh, frame.matrix);
+    const Vec3 place = posed.centre;
     frame.room = scene.virtualized ? -1 : FindWorldObjectInsider(world, place);
     frame.inView =
         StateOf(scene, object).visible && TestSphereOcclusion(view, ball.centre, ball.radius);
