@@ -317,10 +317,7 @@ void AddLight(AddedObjectState& state, const Object3D& mesh, std::string_view va
 void ParseTags(SceneRecord& scene, int object, std::optional<PossibleSources>& sources) {
     Object3D& mesh = *scene.addedObjects[object];
     AddedObjectState& state = scene.addedStates[object];
-    state.drawOrder = 0;
-    state.drawFlat = state.noCollide = state.onlyShadow = state.notThis = state.lodOff = false;
-    state.lodFactor = 1;
-    state.attachedLights = {};
+    static_cast<TaggedAddedState&>(state) = {};
     mesh.impostorIndex = -1;
     mesh.objectText = RemoveEmptyLines(mesh.objectText);
     const std::string_view text = mesh.objectText;

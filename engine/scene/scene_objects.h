@@ -226,8 +226,8 @@ struct KeptAddedState {
     bool operator==(const KeptAddedState&) const = default;
 };
 
-struct AddedObjectState : SceneObjectState, KeptAddedState {
-    // From the object's tags.
+// What the tags of an object say, until scripts change it.
+struct TaggedAddedState {
     int drawOrder = 0; // -1 first, 1 last
     bool drawFlat = false;
     bool noCollide = false;
@@ -236,7 +236,9 @@ struct AddedObjectState : SceneObjectState, KeptAddedState {
     bool lodOff = false;
     float lodFactor = 1; // of the distances of its levels of detail
     std::array<AttachedLight, 2> attachedLights;
+};
 
+struct AddedObjectState : SceneObjectState, KeptAddedState, TaggedAddedState {
     int linkDepth = 0; // links above it; see AssignLinkDepths
     FoundRoom foundRoom;
     int reflectionKind = 0;    // -1 glass or environment map, 1 some faces reflect

@@ -2,6 +2,7 @@
 
 #include "engine/game/secondary_scenes.h"
 #include "engine/mesh/face_tags.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/instance_places.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_buffers.h"
@@ -36,6 +37,18 @@ int AppendAdded(const ScriptCall& call, std::unique_ptr<Object3D> mesh) {
     scene.addedStates[object].createdInRun = true;
     scene.addedAnimated[object] = 0; // it has no keys
     return object;
+}
+
+int AppendDuplicate(const ScriptCall& call, int object) {
+    SceneRecord& scene = CurrentScene(call);
+    const Object3D& source = *scene.addedObjects[object];
+    std::unique_ptr<Object3D> mesh = DuplicateObject3D(source);
+    PutObjectWhere(*mesh, source); // also if it is scaled there
+    const int copy = AppendAdded(call, std::move(mesh));
+    if (copy >= 0) {
+        static_cast<TaggedAddedState&>(scene.addedStates[copy]) = scene.addedStates[object];
+    }
+    return copy;
 }
 
 void ShowAdded(const ScriptCall& call, int first, int last) {

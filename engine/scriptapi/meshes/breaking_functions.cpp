@@ -16,23 +16,12 @@ struct BreakOptions {
     uint8_t destroyShapeKind = KeptAddedState().scriptTag;
 };
 
-// The table has room. Keyframes leave it alone, and its body will have this kind of shape.
-int AppendLoose(const ScriptCall& call, std::unique_ptr<Object3D> mesh, int shapeKind) {
-    SceneRecord& scene = CurrentScene(call);
-    const int object = AppendAdded(call, std::move(mesh));
-    scene.addedStates[object].scriptTag = static_cast<uint8_t>(shapeKind);
-    return object;
-}
-
-// The copy of an instance is one, too.
 int32_t DuplicateAdded(ScriptCall& call) {
-    const Object3D* source = FindAddedObject(call, 0);
-    if (source == nullptr || !HasRoomForAdded(call, 1)) {
+    if (FindAddedObject(call, 0) == nullptr || !HasRoomForAdded(call, 1)) {
         return 0;
     }
-    std::unique_ptr<Object3D> mesh = DuplicateObject3D(*source);
-    PutObjectWhere(*mesh, *source); // also if it is scaled there
-    const int copy = AppendLoose(call, std::move(mesh), call.Int(1));
+    const int copy = AppendDuplicate(call, call.Int(0));
+    CurrentScene(call).addedStates[copy].scriptTag = static_cast<uint8_t>(call.Int(1));
     ShowAdded(call, copy, copy);
     return copy;
 }
@@ -137,7 +126,8 @@ int32_t DestroyAdded(ScriptCall& call) {
     const int first = AddedObjectCount(scene);
     for (std::unique_ptr<Object3D>& piece : pieces) {
         piece->sceneId = scene.currentGroup;
-        AppendLoose(call, std::move(piece), ThreadShare<BreakOptions>(call).destroyShapeKind);
+        const int object = AppendAdded(call, std::move(piece));
+        scene.addedStates[object].scriptTag = ThreadShare<BreakOptions>(call).destroyShapeKind;
     }
     ShowAdded(call, first, first + count - 1);
     GiveBodies(call, first, count, *body, normal);

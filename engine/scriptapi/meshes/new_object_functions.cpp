@@ -7,6 +7,7 @@
 #include "engine/runtime/formulas/equation_surface.h"
 #include "engine/runtime/volumes/implicit_surface.h"
 #include "engine/scene/instance_places.h"
+#include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
 #include "engine/script/gate.h"
@@ -208,15 +209,8 @@ int32_t CreateSurfaceAdded(ScriptCall& call) {
 
 // ---- Copies
 
-// That of an instance is one, too.
 int32_t NewDuplicate(ScriptCall& call) {
-    const Object3D* source = FindAddedObject(call, 0);
-    if (source == nullptr) {
-        return -1;
-    }
-    std::unique_ptr<Object3D> copy = DuplicateObject3D(*source);
-    PutObjectWhere(*copy, *source); // also if it is scaled there
-    return AppendAdded(call, std::move(copy));
+    return FindAddedObject(call, 0) != nullptr ? AppendDuplicate(call, call.Int(0)) : -1;
 }
 
 constexpr int replicate = -1; // in the place of a bank's number
@@ -236,7 +230,9 @@ int32_t NewFromBank(ScriptCall& call) {
     PutObject(*copy, {});
     ForgetOtherObjects(*copy); // they may be gone
     stock.PlaceTextures(*copy);
-    return AppendAdded(call, std::move(copy));
+    const int object = AppendAdded(call, std::move(copy));
+    ParseObjectNameTags(CurrentScene(call), object); // its lamps shine as in the editor
+    return object;
 }
 
 template <int bank>

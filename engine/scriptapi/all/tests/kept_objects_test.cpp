@@ -1,4 +1,5 @@
 #include "engine/mesh/object3d.h"
+#include "engine/scene/name_tags.h"
 #include "engine/scene/scene_claims.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scriptapi/all/script_functions.h"
@@ -57,5 +58,16 @@ TEST(KeptObjects, NameNoMissingOnes) {
         }
         game.Frames(1);
         EXPECT_THAT(game.logged, testing::ElementsAre(c.logged));
+    }
+}
+
+TEST(KeptObjects, ShineInTheirCopies) {
+    TestGame game({.bind = BindScriptFunctions});
+    game.scene.addedObjects[0]->objectText = "INIT: LIGHT 1 1 1 RANGE 5";
+    ParseAllNameTags(game.scene);
+    game.Run("setObjectBank1(0); newDuplicate(0); duplicateAdded(0, 6); newObjectBank1();");
+    ASSERT_EQ(AddedObjectCount(game.scene), 6);
+    for (const int copy : {3, 4, 5}) {
+        EXPECT_EQ(game.scene.addedStates[copy].attachedLights[0].range, 5) << copy;
     }
 }
