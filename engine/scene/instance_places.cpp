@@ -54,9 +54,7 @@ void TakeShape(SceneRecord& scene, ObjectRef instance, std::unique_ptr<Object3D>
     if (own.name != "TAG") { // as scripts name instances; others of this name have no picture
         shape->name = own.name;
     }
-    shape->objectText = own.objectText;
-    WriteSourceTag(shape->objectText, ""); // it has no source any more
-    shape->objectText = RemoveEmptyLines(shape->objectText);
+    shape->objectText = TextWithoutSource(own.objectText);
     shape->sceneId = own.sceneId;
     if (IsGlass(own) == IsGlass(*shape)) {
         shape->status = own.status;

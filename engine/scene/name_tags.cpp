@@ -292,6 +292,19 @@ std::string LightTag(const AttachedLight& light, std::string_view oldValue) {
     return text;
 }
 
+// Where some were removed, the last line ends in a line feed, too.
+std::string RemoveEmptyLines(std::string_view text) {
+    std::string kept;
+    size_t position = 0;
+    while (const std::optional<std::string_view> line = NextTextLine(text, position)) {
+        if (!line->empty()) {
+            kept += *line;
+            kept += '\n';
+        }
+    }
+    return kept.size() > text.size() ? std::string(text) : kept;
+}
+
 std::string JoinLines(const std::vector<std::string>& lines) {
     std::string text;
     for (const std::string& line : lines) {
@@ -454,14 +467,7 @@ void WriteSourceTag(std::string& text, std::string_view tag) {
     text = JoinLines(lines);
 }
 
-std::string RemoveEmptyLines(std::string_view text) {
-    std::string kept;
-    size_t position = 0;
-    while (const std::optional<std::string_view> line = NextTextLine(text, position)) {
-        if (!line->empty()) {
-            kept += *line;
-            kept += '\n';
-        }
-    }
-    return kept.size() > text.size() ? std::string(text) : kept;
+std::string TextWithoutSource(std::string text) {
+    WriteSourceTag(text, "");
+    return RemoveEmptyLines(text);
 }

@@ -44,6 +44,5 @@ std::vector<AttachedLight> ReadLightTags(const Object3D& mesh, std::string_view 
 void WriteLightTag(std::string& text, int number, const AttachedLight& light);
 // Names the object's source in the place of the line that did so until now.
 void WriteSourceTag(std::string& text, std::string_view tag);
-
-// Where some were removed, the last line ends in a line feed, too.
-std::string RemoveEmptyLines(std::string_view text);
+// For a copy that shows a shape of its own.
+std::string TextWithoutSource(std::string text);

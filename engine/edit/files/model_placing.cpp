@@ -140,9 +140,7 @@ std::unique_ptr<Object3D> CopyNodeMesh(const Placing& placing, const ModelNode& 
     mesh->name = node.name;
     if (&shown != node.object.get()) {
         PutObject(*mesh, PlaceOf(*node.object));
-        mesh->objectText = node.object->objectText;
-        WriteSourceTag(mesh->objectText, "");
-        mesh->objectText = RemoveEmptyLines(mesh->objectText);
+        mesh->objectText = TextWithoutSource(node.object->objectText);
     }
     FitToScene(placing, *mesh);
     if (shown.lod != nullptr) {

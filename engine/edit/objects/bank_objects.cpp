@@ -7,6 +7,7 @@
 #include "engine/edit/objects/creation.h"
 #include "engine/edit/objects/duplication.h"
 #include "engine/edit/objects/object_motion.h"
+#include "engine/scene/name_tags.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -48,6 +49,7 @@ Outcome StoreIntoBank(Edit& edit, int bank) {
     if (isStoredInsideOut) {
         copy->status = roomStatus;
     }
+    copy->objectText = TextWithoutSource(ObjectOf(edit.scene, *current).objectText);
     TakePoseOf(edit.scene, *current, *copy);
     PutCopy(*copy, {});
     JournalCommandInt(edit, "GETBANK", bank);

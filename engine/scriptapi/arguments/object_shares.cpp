@@ -5,6 +5,7 @@
 #include "engine/game/secondary_scenes.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/instance_places.h"
+#include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
@@ -82,6 +83,7 @@ std::unique_ptr<Object3D> CopyShownMesh(SceneRecord& scene, int object) {
     if (placed.name != "TAG") { // as all instances are named that scripts make
         copy->name = placed.name;
     }
+    copy->objectText = TextWithoutSource(placed.objectText);
     ForgetOtherObjects(*copy);
     return copy;
 }

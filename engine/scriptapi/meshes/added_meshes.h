@@ -15,8 +15,8 @@ constexpr int maximumScriptElements = 4'000'000; // vertices, and faces, of a me
 [[nodiscard]] bool HasRoomForAdded(const ScriptCall& call, int count);
 // It lasts until the game stops, and has no buffers yet. Its number; -1: reported.
 int AppendAdded(const ScriptCall& call, std::unique_ptr<Object3D> mesh);
-// A copy in the same place, whose lamps shine as those of this object do. The copy of an instance
-// is one, too.
+// A copy in the same place, whose lamps shine as those of this object do, and which collides and is
+// drawn as it is. The copy of an instance is one, too.
 int AppendDuplicate(const ScriptCall& call, int object);
 
 // Makes the buffers and measures of the added objects from `first` to `last`.

@@ -61,13 +61,17 @@ TEST(KeptObjects, NameNoMissingOnes) {
     }
 }
 
+// Copies of an instance shine as it does, not as its source.
 TEST(KeptObjects, ShineInTheirCopies) {
     TestGame game({.bind = BindScriptFunctions});
     game.scene.addedObjects[0]->objectText = "INIT: LIGHT 1 1 1 RANGE 5";
+    game.scene.addedObjects[1]->objectText = "IMPOSTOR 0\nINIT: LIGHT 1 1 1 RANGE 7";
     ParseAllNameTags(game.scene);
-    game.Run("setObjectBank1(0); newDuplicate(0); duplicateAdded(0, 6); newObjectBank1();");
-    ASSERT_EQ(AddedObjectCount(game.scene), 6);
-    for (const int copy : {3, 4, 5}) {
-        EXPECT_EQ(game.scene.addedStates[copy].attachedLights[0].range, 5) << copy;
+    game.Run(
+        "int i; for (i = 0; i < 2; i++) { "
+        "setObjectBank1(i); newDuplicate(i); duplicateAdded(i, 6); newObjectBank1(); }");
+    ASSERT_EQ(AddedObjectCount(game.scene), 9);
+    for (int copy = 3; copy < 9; copy++) {
+        EXPECT_EQ(game.scene.addedStates[copy].attachedLights[0].range, copy < 6 ? 5 : 7) << copy;
     }
 }
