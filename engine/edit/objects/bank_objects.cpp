@@ -61,6 +61,7 @@ Outcome StoreReplicateIntoBank(Edit& edit, int bank) {
     if (copy == nullptr) {
         return NothingToDo();
     }
+    copy->objectText = edit.bench.banks->replicateObject->objectText; // also of an instance
     PutObject(*copy, {});
     copy->status = roomStatus;
     return FillBank(edit, bank, std::move(copy));

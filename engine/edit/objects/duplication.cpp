@@ -16,6 +16,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/smooth_seams.h"
+#include "engine/scene/name_tags.h"
 #include "engine/scene/object_belongings.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
@@ -146,6 +147,8 @@ Outcome StoreReplicate(Edit& edit) {
         const Object3D& mesh = MeshOf(edit.scene, object);
         const bool isTurned = IsStoredInsideOut(edit.scene, object);
         RememberReplicate(banks, isTurned ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh));
+        banks.replicateObject->objectText =
+            TextWithoutSource(ObjectOf(edit.scene, object).objectText);
         TakePoseOf(edit.scene, object, *banks.replicateObject);
         banks.replicateObject->impostorIndex = ObjectOf(edit.scene, object).impostorIndex;
         PutCopy(*banks.replicateObject, {});

@@ -107,8 +107,7 @@ int32_t CopyObject(ScriptCall& call) {
 
 bool WriteObject(SceneRecord& scene, ObjectRef object, MemoryWriteStream& stream) {
     const Object3D& shown = MeshOf(scene, object);
-    const bool isInstance = ShownObject(scene, object) != object;
-    const auto copy = isInstance ? CopyShownMesh(scene, object.index) : nullptr;
+    const auto copy = object.added ? CopyShownMesh(scene, object.index) : nullptr;
     const Object3D& mesh = copy != nullptr ? *copy : shown;
     const Object3D* lod = object.added ? shown.lod.get() : nullptr;
     const ObjectBelongings belongings = CopyBelongings(scene, object);

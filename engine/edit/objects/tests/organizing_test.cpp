@@ -127,15 +127,22 @@ TEST_F(Organizing, ConvertedWaterMovesWithItsPlane) {
     EXPECT_TRUE(MirrorsInPlane(back, back.planes[0]));
 }
 
-// What is stored or converted of an instance is what it shows.
+// What is stored or converted of an instance is what it shows, with its own tags.
 TEST_F(Organizing, InstancesAreTakenAsTheyAreSeen) {
     const int faces = FaceCount(Mesh(Sample::crate));
     MakeCurrent(scene, Sample::instance);
     const ObjectPlace place = PlaceOf(Mesh(Sample::instance));
+    Mesh(Sample::crate).objectText = "NOCOLLIDE";
+    Mesh(Sample::instance).objectText += "\nDRAWLAST\n";
     ASSERT_TRUE(IsDone(StoreIntoBank(edit, 0)));
-    EXPECT_EQ(FaceCount(*bench.banks->bankObjects[0]), faces);
     ASSERT_TRUE(IsDone(StoreReplicate(edit)));
-    EXPECT_EQ(FaceCount(*bench.banks->replicateObject), faces);
+    ASSERT_TRUE(IsDone(StoreReplicateIntoBank(edit, 1)));
+    const ObjectBanks& banks = *bench.banks;
+    for (const auto* stored :
+         {&banks.bankObjects[0], &banks.bankObjects[1], &banks.replicateObject}) {
+        EXPECT_EQ(FaceCount(**stored), faces);
+        EXPECT_EQ((*stored)->objectText, "DRAWLAST\n");
+    }
     ASSERT_TRUE(IsDone(ConvertToWorld(edit)));
     const Object3D& converted = Mesh(*CurrentObject(scene));
     EXPECT_EQ(converted.name, "INSTANCE");
