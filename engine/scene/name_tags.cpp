@@ -127,6 +127,10 @@ std::string_view SourceNumberText(const TagLine& line) {
     return line.key.starts_with("IMPOSTOR") ? Behind(line.key, "IMPOSTOR") : "";
 }
 
+bool NamesSource(const TagLine& line) {
+    return Has(line.whole, "IMPOSTORNAME") || !SourceNumberText(line).empty();
+}
+
 // Lines such as "[4] DLINK (MIDDLE)" join the object to another one.
 constexpr std::string_view linkWords[] = {"DLINK", "DPIVOT", "DBALL", "DSPRING"};
 
@@ -455,7 +459,7 @@ void WriteSourceTag(std::string& text, std::string_view tag) {
     std::vector<std::string> lines;
     bool isWritten = false;
     ForEachTag(text, [&](const TagLine& line) {
-        if (!Has(line.whole, "IMPOSTORNAME") && SourceNumberText(line).empty()) {
+        if (!NamesSource(line)) {
             lines.emplace_back(line.whole);
         } else if (!std::exchange(isWritten, true)) {
             lines.emplace_back(tag);
@@ -467,7 +471,16 @@ void WriteSourceTag(std::string& text, std::string_view tag) {
     text = JoinLines(lines);
 }
 
-std::string TextWithoutSource(std::string text) {
-    WriteSourceTag(text, "");
-    return RemoveEmptyLines(text);
+std::string TextWithoutSource(const std::string& text) {
+    std::string kept;
+    bool isNamed = false;
+    ForEachTag(text, [&](const TagLine& line) {
+        if (NamesSource(line)) {
+            isNamed = true;
+        } else {
+            kept += line.whole;
+            kept += '\n';
+        }
+    });
+    return isNamed ? kept : text;
 }

@@ -45,4 +45,4 @@ void WriteLightTag(std::string& text, int number, const AttachedLight& light);
 // Names the object's source in the place of the line that did so until now.
 void WriteSourceTag(std::string& text, std::string_view tag);
 // For a copy that shows a shape of its own.
-std::string TextWithoutSource(std::string text);
+std::string TextWithoutSource(const std::string& text);

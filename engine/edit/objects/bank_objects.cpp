@@ -34,7 +34,12 @@ std::unique_ptr<Object3D> CopyOfStock(const Edit& edit, Stock stock, bool isInwa
     if (source == nullptr) {
         return nullptr;
     }
-    return isInward ? DuplicateObjectFlipped(*source) : DuplicateObject3D(*source);
+    std::unique_ptr<Object3D> copy =
+        isInward ? DuplicateObjectFlipped(*source) : DuplicateObject3D(*source);
+    if (stock == Stock::Replicate) {
+        copy->objectText = edit.bench.banks->replicateObject->objectText; // not that of its source
+    }
+    return copy;
 }
 
 Outcome StoreIntoBank(Edit& edit, int bank) {
@@ -61,7 +66,6 @@ Outcome StoreReplicateIntoBank(Edit& edit, int bank) {
     if (copy == nullptr) {
         return NothingToDo();
     }
-    copy->objectText = edit.bench.banks->replicateObject->objectText; // also of an instance
     PutObject(*copy, {});
     copy->status = roomStatus;
     return FillBank(edit, bank, std::move(copy));

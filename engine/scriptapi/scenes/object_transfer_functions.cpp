@@ -29,6 +29,7 @@ bool CheckObject(const ScriptCall& call, int argument, const SceneRecord& scene,
 int PutMesh(const ScriptCall& call, SceneRecord& scene, Table table, int place,
             std::unique_ptr<Object3D> mesh) {
     ForgetOtherObjects(*mesh); // they have stayed behind
+    mesh->objectText = TextWithoutSource(mesh->objectText);
     if (place != atEnd) {
         (table == added ? ReplaceAddedObject : ReplaceWorldObject)(scene, place, std::move(mesh));
         return place;
@@ -107,7 +108,8 @@ int32_t CopyObject(ScriptCall& call) {
 
 bool WriteObject(SceneRecord& scene, ObjectRef object, MemoryWriteStream& stream) {
     const Object3D& shown = MeshOf(scene, object);
-    const auto copy = object.added ? CopyShownMesh(scene, object.index) : nullptr;
+    const bool isInstance = ShownObject(scene, object) != object;
+    const auto copy = isInstance ? CopyShownMesh(scene, object.index) : nullptr;
     const Object3D& mesh = copy != nullptr ? *copy : shown;
     const Object3D* lod = object.added ? shown.lod.get() : nullptr;
     const ObjectBelongings belongings = CopyBelongings(scene, object);

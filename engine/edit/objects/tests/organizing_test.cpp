@@ -133,7 +133,7 @@ TEST_F(Organizing, InstancesAreTakenAsTheyAreSeen) {
     MakeCurrent(scene, Sample::instance);
     const ObjectPlace place = PlaceOf(Mesh(Sample::instance));
     Mesh(Sample::crate).objectText = "NOCOLLIDE";
-    Mesh(Sample::instance).objectText += "\nDRAWLAST\n";
+    Mesh(Sample::instance).objectText += "DRAWLAST\n";
     ASSERT_TRUE(IsDone(StoreIntoBank(edit, 0)));
     ASSERT_TRUE(IsDone(StoreReplicate(edit)));
     ASSERT_TRUE(IsDone(StoreReplicateIntoBank(edit, 1)));
