@@ -9,6 +9,7 @@
 #include "engine/edit/textures/stock_textures.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/render/builtin_textures.h"
+#include "engine/scene/name_tags.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -25,6 +26,7 @@ Outcome TakeLibraryObject(Edit& edit, const SceneRecord& library, int object,
         return NothingToDo();
     }
     std::unique_ptr<Object3D> copy = DuplicateObject3D(MeshOf(library, {true, object}));
+    copy->objectText = TextWithoutSource(library.addedObjects[object]->objectText);
     std::set<int> used;
     for (const ObjectFace& face : copy->faces) {
         if (IsSlotNumber(face.nt) && library.textureSlots[face.nt].used) {

@@ -29,7 +29,6 @@ bool CheckObject(const ScriptCall& call, int argument, const SceneRecord& scene,
 int PutMesh(const ScriptCall& call, SceneRecord& scene, Table table, int place,
             std::unique_ptr<Object3D> mesh) {
     ForgetOtherObjects(*mesh); // they have stayed behind
-    mesh->objectText = TextWithoutSource(mesh->objectText);
     if (place != atEnd) {
         (table == added ? ReplaceAddedObject : ReplaceWorldObject)(scene, place, std::move(mesh));
         return place;
@@ -50,7 +49,9 @@ int PutObject(const ScriptCall& call, SceneRecord& scene, Table table, int place
               std::unique_ptr<Object3D> mesh) {
     const int number = PutMesh(call, scene, table, place, std::move(mesh));
     if (table == added && number >= 0) {
-        ParseObjectNameTags(scene, number); // what its text says, such as its lamps
+        std::string& text = scene.addedObjects[number]->objectText;
+        text = TextWithoutSource(text);
+        ParseObjectNameTags(scene, number); // what else it says, such as its lamps
     }
     return number;
 }

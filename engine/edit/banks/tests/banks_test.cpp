@@ -201,7 +201,7 @@ TEST_F(Banks, CopiesFoldOverTheRimOfOneRegion) {
     EXPECT_GT(FaceCount(*scene.addedObjects.back()), faces);
 }
 
-TEST_F(Banks, LibraryObjectsBringTheirTexturesOnce) {
+TEST_F(Banks, LibraryObjectsBringTheirTexturesOnceAndTheirTags) {
     SceneRecord library;
     FillSampleScene(library);
     const auto countTextures = [&] {
@@ -218,4 +218,9 @@ TEST_F(Banks, LibraryObjectsBringTheirTexturesOnce) {
         EXPECT_EQ(countTextures(), before + 1);
         EXPECT_EQ(bench.banks->replicateObject->faces[0].nt, 2);
     }
+
+    library.addedObjects[Sample::crate.index]->objectText = "NOCOLLIDE";
+    library.addedObjects[Sample::instance.index]->objectText += "DRAWLAST\n";
+    ASSERT_TRUE(IsDone(TakeLibraryObject(edit, library, Sample::instance.index, {})));
+    EXPECT_EQ(bench.banks->replicateObject->objectText, "DRAWLAST\n"); // its own, without a source
 }
