@@ -67,6 +67,15 @@ void Drop(Prop& body, int waits) {
     Stop(body);
 }
 
+// Takes back the push that a fall begins with. Gravity comes with the second part of the next step.
+void SetVelocity(const ScriptCall& call, Prop& body) {
+    body.velocity = call.Vector(1);
+    if (body.force == Vec3{0, weight, 0} * body.mass) {
+        body.force = {};
+        body.restCountdown = std::max(body.restCountdown, 2);
+    }
+}
+
 void MakeDynamic(const ScriptCall& call, Prop& body) {
     Drop(body, StaticSteps(call));
 }
@@ -421,7 +430,7 @@ constexpr ScriptHandler handlers[] = {
     {"getPropPosition", OfBody<AddedBodyAt, GetVector<&Prop::position>>},
     {"setPropPosition", OfBody<AddedBodyAt, SetPosition>},
     {"getPropVitesse", OfBody<AddedBodyAt, GetVector<&Prop::velocity>>},
-    {"setPropVitesse", OfBody<AddedBodyAt, SetVector<&Prop::velocity>>},
+    {"setPropVitesse", OfBody<AddedBodyAt, SetVelocity>},
     {"getPropAngularVelocity", OfBody<AddedBodyAt, GetVector<&Prop::angularVelocity>>},
     {"setPropAngularVelocity", OfBody<AddedBodyAt, SetVector<&Prop::angularVelocity>>},
     {"getPropForce", OfBody<AddedBodyAt, GetVector<&Prop::force>>},
