@@ -22,10 +22,12 @@ void SamplePetalsOnFaces(PetalSystem& system, const Object3D& object,
         const Vec3& corner = positions[face.n0];
         const Vec3 edge1 = positions[face.n1] - corner, edge2 = positions[face.n2] - corner;
         const int rows = stepsAlong(edge1), columns = std::max(stepsAlong(edge2), 1);
-        int room = system.capacity; // more petals would only replace each other
-        for (int j = 0; j < rows && room > 0 && cover.goesOn(); j++) {
+        for (int j = 0; j < rows && cover.goesOn(); j++) {
             const float t = static_cast<float>(j) / static_cast<float>(rows);
-            for (int k = 0; k < columns && room > 0; k++, room--) {
+            for (int k = 0; k < columns; k++) {
+                if (HasNoRoom(system, petal)) {
+                    return;
+                }
                 const float s = static_cast<float>(k) / static_cast<float>(columns) * (1 - t);
                 petal.position = corner + edge1 * t + edge2 * s;
                 if (cover.colourOf) {

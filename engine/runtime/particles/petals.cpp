@@ -59,6 +59,16 @@ const KindRules& RulesOf(PetalKind kind) {
 
 // ---- Room in full systems
 
+bool IsFull(const PetalSystem& system) {
+    return std::ssize(system.petals) >= std::min(system.capacity, maximumPetals);
+}
+
+// No value: any.
+std::optional<float> LapseOfReplaced(const NewPetal& petal) {
+    const bool isSame = RulesOf(petal.kind).whenFull == WhenFull::ReplaceShortestOfLapse;
+    return isSame ? std::optional(petal.lapse) : std::nullopt;
+}
+
 // The top of the heap is the first of those with the least life.
 auto LivesLonger(const PetalSystem& system) {
     return [&petals = system.petals](int a, int b) {
@@ -236,9 +246,22 @@ void ResetPetals(PetalSystem& system) {
     system.room.isKnown = false;
 }
 
+bool HasNoRoom(PetalSystem& system, const NewPetal& added) {
+    const KindRules& rules = RulesOf(added.kind);
+    if (!IsFull(system) || rules.whenFull == WhenFull::ReplaceAny) {
+        return false;
+    }
+    if (rules.whenFull == WhenFull::Refuse) {
+        return true;
+    }
+    EnsureRoomIsKnown(system, LapseOfReplaced(added));
+    const std::vector<int>& heap = system.room.shortest;
+    return heap.empty() || system.petals[heap.front()].life >= usualLife * added.lapse;
+}
+
 void EmitPetal(PetalSystem& system, const NewPetal& added) {
     const KindRules& rules = RulesOf(added.kind);
-    const bool isFull = std::ssize(system.petals) >= std::min(system.capacity, maximumPetals);
+    const bool isFull = IsFull(system);
     if (isFull && (rules.whenFull == WhenFull::Refuse || system.petals.empty())) {
         return;
     }
@@ -281,8 +304,7 @@ void EmitPetal(PetalSystem& system, const NewPetal& added) {
         system.petals[below(static_cast<int>(system.petals.size()))] = petal;
         system.room.isKnown = false;
     } else {
-        const bool sameLapse = rules.whenFull == WhenFull::ReplaceShortestOfLapse;
-        ReplaceShortest(system, petal, sameLapse ? std::optional(added.lapse) : std::nullopt);
+        ReplaceShortest(system, petal, LapseOfReplaced(added));
     }
 }
 

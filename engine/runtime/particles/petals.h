@@ -104,6 +104,9 @@ struct NewPetal {
 
 // In a full system it takes the place of another one, or there is none, by its kind.
 void EmitPetal(PetalSystem& system, const NewPetal& petal);
+// Whether it would be refused, or only replace one that lives as long: whoever covers something
+// with petals has finished then.
+bool HasNoRoom(PetalSystem& system, const NewPetal& petal);
 
 // Moves a petal in place of the forces. Gives its size; 0 or less: the usual one.
 using PetalAnimation =

@@ -118,6 +118,9 @@ int32_t AddFromTexture(ScriptCall& call) {
             const uint8_t* pixel = &picture->pixels[size_t{4} * (j * picture->width + k)];
             sum += static_cast<float>(pixel[3]) * density;
             const int count = std::min(TruncateToInt(sum), maximumPetals);
+            if (HasNoRoom(petals->system, {.kind = kind})) {
+                return 0;
+            }
             sum -= std::trunc(sum);
             // More would only replace each other.
             for (int i = 0; i < std::min(count, petals->system.capacity); i++) {
