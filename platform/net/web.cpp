@@ -45,6 +45,9 @@ Request StartRequest(const std::string& address, const WebLimits& limits) {
         curl_easy_setopt(r, CURLOPT_NOSIGNAL, 1L);
         curl_easy_setopt(r, CURLOPT_QUICK_EXIT, 1L); // a stop doesn't wait for a name's look-up
         curl_easy_setopt(r, CURLOPT_TIMEOUT_MS, static_cast<long>(limits.seconds * 1000));
+        curl_easy_setopt(r, CURLOPT_CONNECTTIMEOUT, limits.silentSeconds);
+        curl_easy_setopt(r, CURLOPT_LOW_SPEED_TIME, limits.silentSeconds);
+        curl_easy_setopt(r, CURLOPT_LOW_SPEED_LIMIT, 1L); // bytes a second
         curl_easy_setopt(r, CURLOPT_NOPROGRESS, 0L);
         curl_easy_setopt(r, CURLOPT_XFERINFOFUNCTION, IsStopped);
         curl_easy_setopt(r, CURLOPT_XFERINFODATA, &limits);

@@ -10,7 +10,8 @@
 #include <string_view>
 
 struct WebLimits {
-    double seconds = 20;
+    double seconds = 20;     // 0: as long as the server goes on sending
+    long silentSeconds = 20; // of the server, also before it has accepted the connection
     size_t bytes = 1 << 20;
     const std::atomic<bool>* isCancelled = nullptr; // looked at about once a second
 };

@@ -9,7 +9,6 @@ namespace {
 
 constexpr std::string_view lobbyPath = "party/party.php", lobbyMarker = "BRACKFEN";
 constexpr size_t largestDownload = 1 << 30;
-constexpr double downloadSeconds = 3600;
 
 // A run share.
 struct WebPublicAddress {
@@ -147,7 +146,7 @@ int32_t Download(ScriptCall& call) {
     }
     const std::string address = WebAddress(call.Text(0), call.Text(1));
     const auto answer =
-        AskWeb(call, {.seconds = downloadSeconds, .bytes = largestDownload},
+        AskWeb(call, {.seconds = 0, .bytes = largestDownload},
                [&](const WebLimits& limits) { return GetWebPage(address, limits); });
     const bool isGood = answer && answer->isWhole && answer->status < 400;
     if (!isText() || !StoreFile(call, 2, isGood ? answer->body : std::string()) || !isGood) {

@@ -7,6 +7,7 @@
 #include "engine/scriptapi/testing/tests/test_game.h"
 #include "platform/jobs/jobs.h"
 #include "platform/net/sockets.h"
+#include "platform/net/web.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -110,6 +111,13 @@ TEST(WebFunctions, SendTextsAsTheyAre) {
                          "string lines[100]; string request[100];"),
                 ElementsAre("2", "a"));
     EXPECT_EQ(server.Requests()[0], "POST /x HTTP/1.0\r\n\r\n");
+}
+
+// It takes the connection, and says nothing.
+TEST(WebFunctions, GiveUpSilentServers) {
+    const Socket silent = *ListenForStreams({thisMachine, 0});
+    const std::string address = "127.0.0.1:" + std::to_string(silent.LocalAddress().port);
+    EXPECT_FALSE(GetWebPage(WebAddress(address, "file"), {.seconds = 0, .silentSeconds = 1}));
 }
 
 TEST(WebFunctions, DownloadWholeFilesOnly) {
