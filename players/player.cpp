@@ -115,6 +115,10 @@ Player::Player(const ProgramFolders& folders, GpuOptions gpu) {
             session.project.isBase = false;
         }
     };
+    // Threads that a game's end waits for get a second: who wears a headset doesn't know of them.
+    host.keepAlive = [this](std::string_view awaited) {
+        return !serveWindow() || !awaited.empty();
+    };
     host.mixer = std::make_shared<Mixer>(std::make_unique<AudioDevice>());
     session.folders = folders;
     InitGameSession(session, host);

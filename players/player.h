@@ -8,6 +8,7 @@
 // first one, and the next call goes on.
 
 #include <array>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -67,6 +68,8 @@ public:
     GameHost host;
     KeyTable keys;
     Session session;
+    // Asked again and again while a script takes long. False: the user wants it to stop.
+    std::function<bool()> serveWindow = [] { return true; };
     bool keysAreButtons = true; // of the joystick, also those that grips and triggers press
     std::string error;          // why the game couldn't go on; empty: it ended by itself
 

@@ -174,13 +174,9 @@ int RunPlayer(const PlayerProgram& program, const std::vector<std::string>& argu
                   {.openGl = headset->usesOpenGl, .validation = options.isDebug});
     player.SetWindow(window.Surface());
     player.keysAreButtons = program.isOculus;
-    player.host.keepAlive = [&](std::string_view awaited) {
-        if (!awaited.empty()) {
-            window.SetTitle(
-                Joined(program.title, " - waiting for ", ToUtf8(awaited), "(...). Esc stops it."));
-        }
-        return !window.PollEvents(player.host.input,
-                                  SessionShare<VrState>(player.session).characters);
+    player.serveWindow = [&] {
+        return window.PollEvents(player.host.input,
+                                 SessionShare<VrState>(player.session).characters);
     };
     player.host.movePointer = [&](int x, int y) { window.MovePointer(x, y, player.host.input); };
     player.host.showPointer = [&window](bool isShown) { window.ShowPointer(isShown); };
