@@ -149,7 +149,6 @@ struct Lighting {
 
 void AddDaylight(const TracedScene& traced, const TracedHit& hit, int body, bool hasShadows,
                  const Vec3& normal, Lighting& lighting) {
-    constexpr float sunDistance = 50;
     const float amount = -Vec3Dot(normal, traced.daylightDirection);
     if (amount <= 0) {
         return;
@@ -157,7 +156,8 @@ void AddDaylight(const TracedScene& traced, const TracedHit& hit, int body, bool
     Vec3 toSun = -traced.daylightDirection;
     Vec3Normalize(toSun);
     const Vec3 surface = hit.point + toSun * surfaceOffset;
-    if (!hasShadows || !IsSegmentBlocked(traced, surface + toSun * sunDistance, surface, body)) {
+    if (!hasShadows ||
+        !IsSegmentBlocked(traced, surface + toSun * traced.shadowLength, surface, body)) {
         lighting.diffuse += traced.daylightColour * amount;
     }
 }

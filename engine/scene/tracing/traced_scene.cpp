@@ -1,5 +1,8 @@
 #include "engine/scene/tracing/traced_scene.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "engine/animation/bone_pose.h"
 #include "engine/animation/posed_vertices.h"
 #include "engine/geometry/face_pieces.h"
@@ -179,6 +182,17 @@ void AddClones(TracedScene& traced, const SceneRecord& scene) {
     }
 }
 
+// From one corner of the scene to the opposite one.
+float WidthOf(const TracedScene& traced) {
+    PositionBox box;
+    for (const TracedVertex& vertex : traced.vertices) {
+        const PositionBox own = {vertex.position, vertex.position};
+        box = &vertex == traced.vertices.data() ? own : WidenBox(box, own);
+    }
+    const float width = Vec3Length(box.max - box.min);
+    return std::isfinite(width) ? width : 0;
+}
+
 // ---- Asking
 
 std::array<Vec3, 3> CornersOf(const TracedScene& traced, const TracedFace& face) {
@@ -259,6 +273,7 @@ void FinishTracedScene(TracedScene& traced) {
             bump = {};
         }
     });
+    traced.shadowLength = std::max(traced.shadowLength, WidthOf(traced));
     traced.tree = BuildFaceTree(static_cast<int>(traced.faces.size()),
                                 [&](int face) { return CornersOf(traced, traced.faces[face]); });
 }

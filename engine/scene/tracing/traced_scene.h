@@ -50,6 +50,7 @@ struct TracedScene {
     std::vector<SceneTextureSlot> textures, bumps; // share their pictures with the scene
     std::vector<DeviceLight> lights;
     Vec3 ambient, daylightColour, daylightDirection;
+    float shadowLength = 50; // how far towards the sun something may stand in its light
     CopyOnWrite<ImageBuffer> environment; // behind everything; empty: black
 };
 

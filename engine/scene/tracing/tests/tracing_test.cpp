@@ -88,6 +88,25 @@ TEST_F(TracingTest, LampsLightAndThrowShadows) {
     EXPECT_FALSE(FindClosestHit(Trace(), {0, 0, -8}, {0, 0, 5})) << "hidden objects";
 }
 
+// The end of a tower's shadow lies far from what throws it.
+TEST_F(TracingTest, TheSunsShadowsAreAsLongAsTheScene) {
+    SceneRecord land;
+    AddInwardBox(land, {0, 500, 0}, {2000, 1000, 2000}, exteriorStatus);
+    AddInwardBox(land, {-300, -200, 0}, {40, 400, 40}, exteriorStatus);
+    for (const auto& object : land.worldObjects) {
+        SetAllFaceTextures(*object, noTexture);
+        object->lightSlots[0] = daylightNumber;
+    }
+    land.ambient = {0.1f, 0.1f, 0.1f, 1};
+    land.lightColor = {1, 1, 1};
+    land.lightDirection = {0.70710678f, 0.70710678f, 0};
+    ComputeObjectBounds(land);
+    TracedScene traced = PrepareSceneForTracing(land);
+    FinishTracedScene(traced);
+    EXPECT_EQ(Red(traced, {50, -60, 0}, {50, 0, 0}), 25) << "350 from the tower";
+    EXPECT_GT(Red(traced, {150, -60, 0}, {150, 0, 0}), 150);
+}
+
 TEST_F(TracingTest, MirrorsShowTheFarEndOfTheRoom) {
     constexpr int clear = 3;
     ImageBuffer picture;
