@@ -146,9 +146,20 @@ PassLight LightOfScene(const ScenePass& pass, int number) {
             .multi = LampMulti(pass)};
 }
 
+SunMapReach ReachOfSunMap(const DrawingState& state, const SceneRecord& scene) {
+    constexpr float usualView = 160, mostGrowth = 1024, halfOfSquare = 2.4f;
+    const float view = Vec3Length(scene.target - scene.camera) / usualView;
+    // In steps, or the edges would tremble while the camera comes nearer.
+    const float growth =
+        std::exp2(std::ceil(4 * std::log2(std::min(std::max(1.0f, view), mostGrowth))) / 4);
+    // What is seen from afar may also stand far towards the sun.
+    return {state.daylightDistance * growth * std::min(growth, halfOfSquare),
+            state.shadowMappingWideLimit * growth};
+}
+
 PassLight DaylightOfScene(const ScenePass& pass) {
     // The map of the sun covers more than those of lamps, and less the farther it stands.
-    const float depthScale = 0.013f / pass.state.daylightDistance;
+    const float depthScale = 0.013f / ReachOfSunMap(pass.state, pass.scene).distance;
     Vec3 direction = pass.scene.lightDirection;
     Vec3Normalize(direction);
     return {.number = daylightNumber,

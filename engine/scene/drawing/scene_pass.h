@@ -152,6 +152,14 @@ inline bool DrawsCasters(const ScenePass& pass) {
 // For numbers in lists of lights; of a number without light the attenuation is negative.
 PassLight LightOfScene(const ScenePass& pass, int number);
 PassLight DaylightOfScene(const ScenePass& pass);
+
+// How far from the middle of the picture the sun's shadow map looks at the scene, and the most that
+// it covers. Both grow when the camera is far from there.
+struct SunMapReach {
+    float distance = 0, widest = 0;
+};
+SunMapReach ReachOfSunMap(const DrawingState& state, const SceneRecord& scene);
+
 // Lamps of a script or of an object: number is what hooks get to know. The device learns of it.
 PassLight MovingLight(const ScenePass& pass, int number, const Vec3& position, const Vec3& color,
                       float attenuation, float range);

@@ -59,7 +59,8 @@ bool RenderDirectionalLightShadows(DrawingState& state, SceneRecord& scene, cons
     sun.color = color;
     // A number of its own, so that the scene's sun keeps its maps.
     sun.number = scene.device->lightCount;
-    SetLight(*scene.device, sun.number, scene.target - direction * state.daylightDistance, color.x,
-             color.y, color.z, 0, sunRange);
+    SetLight(*scene.device, sun.number,
+             scene.target - direction * ReachOfSunMap(state, scene).distance, color.x, color.y,
+             color.z, 0, sunRange);
     return PrepareLight(pass, sun, options);
 }

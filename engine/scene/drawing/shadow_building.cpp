@@ -141,14 +141,18 @@ struct MapView {
     Vec3 eye, direction;
     float angle = 0; // in degrees; 0: the rays are parallel
     float aspect = 1;
-    float side = 0; // with parallel rays: of the square that it covers
+    float side = 0;  // with parallel rays: of the square that it covers
+    float depth = 0; // and how far it sees at least
 };
 
 OtherView SetMapView(RenderDevice& device, const MapView& map) {
     if (map.angle > 0) {
         SetPerspectiveFov(device, map.angle, map.aspect);
     } else {
+        const float farPlane = device.farPlane;
+        device.farPlane = std::max(farPlane, map.depth);
         SetOrthoProjection(device, map.side, map.side);
+        device.farPlane = farPlane;
     }
     Mat4 view;
     Mat4LookAlong(view, map.eye, map.direction, 0);
@@ -162,12 +166,12 @@ MapView ViewOfSun(const ScenePass& pass, const PassLight& light, const CasterNot
                   int pixels) {
     constexpr float leastSide = 16, margin = 24, depthStep = 8;
     const SceneRecord& scene = pass.scene;
+    const SunMapReach reach = ReachOfSunMap(pass.state, scene);
     const Vec3 target = Transformed(scene.target, notes.view);
     float side = std::max(notes.upper.x - notes.lower.x, notes.upper.y - notes.lower.y);
     side = std::max(side, std::min(pass.state.daylightMinDistance + margin, scene.zfarShadows + 4));
     side = std::exp2(std::ceil(4 * std::log2(std::max(side, leastSide))) / 4);
-    side =
-        std::max(std::min(side, pass.state.shadowMappingWideLimit), scene.forcedShadowMapDistance);
+    side = std::max(std::min(side, reach.widest), scene.forcedShadowMapDistance);
 
     // When it can't cover all, the middle of the picture counts.
     const float pixel = side / static_cast<float>(pixels);
@@ -181,10 +185,13 @@ MapView ViewOfSun(const ScenePass& pass, const PassLight& light, const CasterNot
     };
     const Vec3 place = {middle(notes.lower.x, notes.upper.x, target.x),
                         middle(notes.lower.y, notes.upper.y, target.y),
-                        std::floor(target.z / depthStep) * depthStep - pass.state.daylightDistance};
+                        std::floor(target.z / depthStep) * depthStep - reach.distance};
     Mat4 back;
     Mat4Inverse(back, notes.view);
-    return {.eye = Transformed(place, back), .direction = light.direction, .side = side};
+    return {.eye = Transformed(place, back),
+            .direction = light.direction,
+            .side = side,
+            .depth = 2 * reach.distance};
 }
 
 // Scripts may ask for any target, also for those of the maps.
@@ -259,6 +266,7 @@ void UpdateMaps(ScenePass& pass, PassLight& light, ShadowMaps& maps) {
     }
     maps.isDrawn = true;
     maps.contents = notes.contents;
+    maps.multi = light.multi;
 }
 
 // Marks what the light's maps hide.
@@ -336,13 +344,16 @@ bool DrawMaps(ScenePass& pass, PassLight& light, const ShadowOptions& options) {
     light.mapViews = maps->views;
     light.mapEye = maps->eye;
     if (isSun) {
+        light.multi.x = maps->multi.x; // the camera may have moved away since
+        light.multi.z = maps->multi.z;
         // A texel knows one depth, also where it covers several faces.
         constexpr float tolerance = 1.5f; // in texels
         light.multi.z = std::max(light.multi.z, light.multi.x * tolerance * TexelSize(*maps));
     }
     pass.state.shadowMapTexture = light.mapTexture;
     pass.state.shadowMapLight =
-        isSun ? scene.target - light.direction * pass.state.daylightDistance : light.position;
+        isSun ? scene.target - light.direction * ReachOfSunMap(pass.state, scene).distance
+              : light.position;
     (isSun ? scene.shadowMapOneSize : scene.shadowMapFourtySize) = maps->format.side;
     const auto end = maps->holdsCasters.begin() + maps->format.count;
     if (std::find(maps->holdsCasters.begin(), end, true) == end) {

@@ -27,6 +27,7 @@ struct ShadowMaps {
     std::array<bool, 4> holdsCasters = {true, true, true, true}; // else it is white
     std::array<OtherView, 4> views;
     Vec3 eye;
+    Vec3 multi; // of the light when it was drawn
 
     bool isDrawn = false;
     uint64_t contents = 0; // CasterNotes::contents when it was drawn

@@ -3,6 +3,7 @@
 #include "engine/game/sky_dome.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/drawing/daylight_glow.h"
+#include "engine/scene/drawing/scene_pass.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/scriptapi/lights/setting_handlers.h"
 
@@ -29,8 +30,8 @@ int32_t SwitchSunGlow(ScriptCall& call) {
 
 int32_t GetPlaceOfSun(ScriptCall& call) {
     const SceneRecord& scene = CurrentScene(call);
-    call.SetVector(0,
-                   scene.target - scene.lightDirection * call.session->drawing->daylightDistance);
+    call.SetVector(0, scene.target - scene.lightDirection *
+                                         ReachOfSunMap(*call.session->drawing, scene).distance);
     return 0;
 }
 

@@ -98,6 +98,31 @@ TEST_F(ShadowBuilding, GroundIsDarkBehindBlocks) {
     }
 }
 
+// The same picture of something a hundred times as large.
+TEST_F(ShadowBuilding, TheSunsShadowsAreSeenFromAfar) {
+    constexpr float scale = 100;
+    UseMethod(3);
+    const int ground = AddWorldCube(exteriorStatus, {0, 50 * scale, 0}, 100 * scale);
+    scene.worldObjects[ground]->lightSlots[0] = daylightNumber;
+    const int block = AddAddedCube({0, -4 * scale, 0}, 2 * scale);
+    scene.addedObjects[block]->status2 = 2;
+    scene.lightDirection = {0.70710678f, 0.70710678f, 0};
+    scene.lightColor = {0, 1, 0};
+    LookAt({0, -8 * scale, 0}, {0, 0, 0});
+    PrepareFrame();
+    scene.addedStates[block].lights = {daylightNumber, -1, -1};
+    for (const int method : {1, 2, 3}) {
+        SCOPED_TRACE(method);
+        ScenePass pass(state, scene);
+        pass.method = method;
+        PassLight sun = DaylightOfScene(pass);
+        EXPECT_TRUE(DrawWith(pass, sun));
+        EXPECT_GT(At(10, 32)[1], 100);
+        EXPECT_EQ(At(45, 32)[1], 0);
+        EXPECT_GT(At(60, 32)[1], 100);
+    }
+}
+
 TEST_F(ShadowBuilding, GlassHidesNoLight) {
     constexpr int glass = 5, smoke = 6;
     MakeTexture(glass, {255, 255, 255, 90});
