@@ -67,9 +67,9 @@ bool IsClick(const MousePass& pass);
 // Since the press. A hand that clicks moves the mouse a little.
 bool IsBeyondTremble(const MousePass& pass);
 void ConsumeClick(MousePass& pass);
-// Of brushes that move vertices.
+// Of brushes that go by vertices.
 inline constexpr const char* noVerticesInReach =
-    "The brush finds no vertices to move here: enlarge it, or divide the faces first.";
+    "The brush finds no vertices here: enlarge it, or divide the faces first.";
 
 // Turn the camera while their button is dragged.
 PassGoes ApplyRightDragOrbit(MousePass& pass);

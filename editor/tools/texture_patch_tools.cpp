@@ -293,6 +293,9 @@ PassGoes ApplyTexturePatchClick(MousePass& pass) {
             const PatchPlacing placing = {picked->pickedFaceIndex, !isFlat, isFlat};
             RunEdit(program, CommandId::CreateFaces,
                     [=](Edit& edit) { return PlaceTexturePatch(edit, *patch, placing); });
+        } else {
+            RunEdit(program, CommandId::CreateFaces,
+                    [](Edit&) { return Refused(noVerticesInReach); }, {.refusalAsTip = true});
         }
     }
     ConsumeClick(pass);

@@ -194,6 +194,21 @@ TEST_F(TexturePatchTest, InstancesSayThatTheyTakeNone) {
     EXPECT_TRUE(program.statusTip.statusTipText.starts_with("This object is an instance"));
 }
 
+// The smallest brush reaches none of the box's corners from the middle of a side.
+TEST_F(TexturePatchTest, SpongeTellsThatItFindsNoVertices) {
+    constexpr int framesToSmallest = 25;
+    Choose(ImpostorMode::SpongeTexture);
+    Frame();
+    Hold({Key::PageDown});
+    program.input.frameStepFactor = 4;
+    for (int i = 0; i < framesToSmallest; i++) {
+        DrawTexturePatchPreview(program);
+    }
+    Click({0, 0, 1});
+    EXPECT_EQ(FaceCount(Mesh(left)), 12);
+    EXPECT_EQ(program.statusTip.statusTipText, noVerticesInReach);
+}
+
 TEST_F(TexturePatchTest, TheObjectIsInflatedOutAndIn) {
     MakeSolid();
     Choose(ImpostorMode::Inflate);
