@@ -1,6 +1,8 @@
 #include "engine/geometry/junction.h"
 
+#include <algorithm>
 #include <array>
+#include <cmath>
 #include <limits>
 
 #include "engine/geometry/boundary_loops.h"
@@ -191,6 +193,27 @@ std::unique_ptr<Object3D> CopyInWorld(const Object3D& object) {
     return copy;
 }
 
+// The copy grows about the world's origin.
+void Enlarge(Object3D& copy, float scale) {
+    Mat4 larger;
+    Mat4Scale(larger, scale, scale, scale);
+    BakeObjectTransform(copy);
+    BakeMatricesIntoObject(copy, larger, {});
+    copy.x = copy.y = copy.z = copy.rx = copy.ry = copy.rz = 0;
+    copy.placedByMatrix = false;
+    TransformObjectVertices(copy);
+}
+
+// Borders that are closer to each other than the tolerances would grow together, so small objects
+// are joined at a size from 1 on. A power of two changes nothing else.
+float ScaleToJoin(const Object3D& first, const Object3D& second) {
+    const PositionBox box = WorldBox(first), otherBox = WorldBox(second);
+    const Vec3 sides = box.max - box.min, otherSides = otherBox.max - otherBox.min;
+    const float size =
+        std::max({sides.x, sides.y, sides.z, otherSides.x, otherSides.y, otherSides.z});
+    return size > 0 && size < 1 ? std::exp2(-std::floor(std::log2(size))) : 1;
+}
+
 // Of objects with calculated positions.
 std::unique_ptr<Object3D> JoinBorders(const Object3D& first, const Object3D& second,
                                       const JobControl* control) {
@@ -248,5 +271,16 @@ std::unique_ptr<Object3D> JoinBorders(const Object3D& first, const Object3D& sec
 
 std::unique_ptr<Object3D> BuildJunction(const Object3D& first, const Object3D& second,
                                         const JobControl* control) {
-    return JoinBorders(*CopyInWorld(first), *CopyInWorld(second), control);
+    const std::unique_ptr<Object3D> a = CopyInWorld(first), b = CopyInWorld(second);
+    const float scale = ScaleToJoin(*a, *b);
+    if (scale == 1) {
+        return JoinBorders(*a, *b, control);
+    }
+    Enlarge(*a, scale);
+    Enlarge(*b, scale);
+    std::unique_ptr<Object3D> band = JoinBorders(*a, *b, control);
+    if (band != nullptr) {
+        Enlarge(*band, 1 / scale);
+    }
+    return band;
 }

@@ -47,15 +47,20 @@ Surface Together(const std::vector<const Object3D*>& meshes) {
 } // namespace
 
 TEST(Fusion, TwoBallsBecomeOneSurface) {
-    for (const bool refines : {false, true}) {
-        SCOPED_TRACE(refines);
-        const auto a = InwardBall(2, 16, {}), b = InwardBall(1.5f, 12, {2.5f, 0.3f, 0.2f});
+    struct Case {
+        float size;
+        bool refines;
+    };
+    for (const auto& [size, refines] : {Case{1, false}, Case{1, true}, Case{0.01f, false}}) {
+        SCOPED_TRACE(testing::Message() << size << " " << refines);
+        const auto a = InwardBall(2 * size, 16, {}),
+                   b = InwardBall(1.5f * size, 12, Vec3{2.5f, 0.3f, 0.2f} * size);
         const Fusion fusion = FuseObjects(*a, *b, refines);
         ASSERT_EQ(fusion.failure, FusionFailure::None);
         const Surface surface =
             Together({fusion.first.get(), fusion.second.get(), fusion.junction.get()});
         EXPECT_TRUE(surface.isClosed);
-        EXPECT_NEAR(EnclosedVolume(surface), -43, 4);
+        EXPECT_NEAR(EnclosedVolume(surface) / std::pow(size, 3), -43, 4);
     }
 }
 
