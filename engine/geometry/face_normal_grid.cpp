@@ -37,6 +37,11 @@ bool VisitCells(const Object3D& object, const ObjectFace& face, const FaceNormal
     return true;
 }
 
+float LongestSide(const FaceNormalGrid& grid) {
+    const Vec3 size = grid.max - grid.min;
+    return std::max({size.x, size.y, size.z});
+}
+
 } // namespace
 
 void FaceNormalGridPass(Object3D& object, FaceNormalGrid& grid, bool test) {
@@ -59,16 +64,17 @@ void TagUncoveredFaces(Object3D& object, Object3D& cover) {
     constexpr float shortest = 0.1f; // sums below it say nothing
     const ObjectBounds own = ComputeFaceCornerCalcBounds(object),
                        other = ComputeFaceCornerCalcBounds(cover);
-    const Vec3 margin = {COARSE_EPSILON, COARSE_EPSILON, COARSE_EPSILON};
     FaceNormalGrid grid = {
-        .min = Vec3{std::min(own.min.x, other.min.x), std::min(own.min.y, other.min.y),
-                    std::min(own.min.z, other.min.z)} -
-               margin,
-        .max = Vec3{std::max(own.max.x, other.max.x), std::max(own.max.y, other.max.y),
-                    std::max(own.max.z, other.max.z)} +
-               margin};
+        .min = {std::min(own.min.x, other.min.x), std::min(own.min.y, other.min.y),
+                std::min(own.min.z, other.min.z)},
+        .max = {std::max(own.max.x, other.max.x), std::max(own.max.y, other.max.y),
+                std::max(own.max.z, other.max.z)}};
+    const float extent = LongestSide(grid);
+    const float room = COARSE_EPSILON * (extent > 0 ? std::min(extent, 1.0f) : 1);
+    grid.min -= {room, room, room};
+    grid.max += {room, room, room};
     const Vec3 size = grid.max - grid.min;
-    const float longest = std::max({size.x, size.y, size.z});
+    const float longest = LongestSide(grid);
     const auto cells = [&](float side) {
         return std::max(static_cast<int>(longestSide * side / longest), shortestSide);
     };

@@ -17,13 +17,16 @@ TEST(FaceNormalGrid, FacesOfOverlappingSheets) {
         float moved;
         bool isInsideOut;
         int uncovered;
+        float side = 10;
     };
-    for (const Case& c : {Case{"same place", 0, false, 0}, Case{"aside", 40, false, 32},
-                          Case{"half aside", 5, false, 16}, Case{"inside out", 0, true, 32}}) {
+    for (const Case& c :
+         {Case{"same place", 0, false, 0}, Case{"aside", 40, false, 32},
+          Case{"half aside", 5, false, 16}, Case{"inside out", 0, true, 32},
+          Case{"a little aside", 0.25f, false, 32}, Case{"small", 0.0001f, false, 32, 0.004f}}) {
         SCOPED_TRACE(c.name);
         Object3D cover, sheet;
-        CreateGridMesh(cover, 10, 10, 4);
-        CreateGridMesh(sheet, 10, 10, 4);
+        CreateGridMesh(cover, c.side, c.side, 4);
+        CreateGridMesh(sheet, c.side, c.side, 4);
         for (Object3D* mesh : {&cover, &sheet}) {
             ComputeVertexNormals(*mesh);
         }
