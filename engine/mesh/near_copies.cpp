@@ -1,9 +1,45 @@
 #include "engine/mesh/near_copies.h"
 
 #include <cmath>
+#include <utility>
 
 #include "engine/math/axes.h"
 #include "engine/mesh/object3d.h"
+
+namespace {
+
+bool IsFar(const Vec3& place) {
+    constexpr float reach = 10'000; // to there numbers hold a thousandth
+    return Vec3Length(place) > reach;
+}
+
+void PutAt(Object3D& object, const Vec3& position) {
+    object.x = position.x;
+    object.y = position.y;
+    object.z = position.z;
+}
+
+// Moves the vertices by a way in the world.
+void ShiftShape(Object3D& object, const Vec3& way) {
+    Mat4 turn, turnBack, shift;
+    Mat4RotateEulerDegrees(turn, object.rx, object.ry, object.rz);
+    Mat4Inverse(turnBack, turn);
+    Mat4TranslateVec(shift, Transformed(way, turnBack));
+    BakeMatricesIntoObject(object, shift, {});
+}
+
+} // namespace
+
+Mat4 PlacementIn(const Object3D& other, const Object3D& object) {
+    Mat4 fromObject = StandingPlacement(object), fromOther = StandingPlacement(other);
+    for (int i = 12; i < 15; i++) {
+        fromObject[i] -= std::exchange(fromOther[i], 0.0f);
+    }
+    Mat4 intoOther, placement;
+    Mat4Inverse(intoOther, fromOther);
+    Mat4Multiply(placement, fromObject, intoOther);
+    return placement;
+}
 
 Vec3 PointNear(const Object3D& object) {
     const Vec3 position = StandingPosition(object);
@@ -19,17 +55,33 @@ void StandAbout(Object3D& copy, const Vec3& point) {
     }
 }
 
+std::unique_ptr<Object3D> CopySeenFrom(const Vec3& point, const Object3D& object) {
+    std::unique_ptr<Object3D> copy = DuplicateObject3D(object);
+    StandAbout(*copy, point);
+    TransformObjectVertices(*copy);
+    return copy;
+}
+
+void StandInWorld(Object3D& made, const Vec3& point) {
+    const Vec3 place = {made.x, made.y, made.z}, position = point + place;
+    if (IsFar(position)) {
+        ShiftShape(made, place - (position - point));
+    }
+    PutAt(made, position);
+}
+
 void PutBack(Object3D& made, const Vec3& point, decltype(CenterObjectOnBounds)& center) {
     Vec3 middle;
     center(made, middle);
     const Vec3 position = point + middle;
-    Mat4 shift; // what the position has no room for
-    const Vec3 rest = middle - (position - point);
-    Mat4Translate(shift, rest.x, rest.y, rest.z);
-    BakeMatricesIntoObject(made, shift, {});
-    made.x = position.x;
-    made.y = position.y;
-    made.z = position.z;
     made.rx = made.ry = made.rz = 0;
     made.placedByMatrix = false;
+    ShiftShape(made, middle - (position - point));
+    PutAt(made, position);
+}
+
+void PutBackAboutOrigin(Object3D& made, const Vec3& point) {
+    const Vec3 position = IsFar(point) ? point : Vec3();
+    ShiftShape(made, point - position);
+    PutAt(made, position);
 }

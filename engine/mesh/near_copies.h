@@ -1,14 +1,28 @@
 #pragma once
 
-// Copies that are worked on together count from a point near them: far from the world's origin, as
-// at the coordinates of a map, numbers are rounded to half a unit.
+// Far from the world's origin, as at the coordinates of a map, numbers are rounded to half a unit.
+// So copies that are worked on together count from a point near them.
+
+#include <memory>
 
 #include "engine/mesh/transforms.h"
+
+// From the object's space into that of another one, wherever in the world they stand.
+Mat4 PlacementIn(const Object3D& other, const Object3D& object);
 
 // The position of the object, from which the copies shall count.
 Vec3 PointNear(const Object3D& object);
 // Takes the point off the copy's position.
 void StandAbout(Object3D& copy, const Vec3& point);
-// For what was made of such copies, in their common space. It gets the origin that `center` gives
-// it, CenterObjectOnBounds or CenterObjectOnCentroid, and stands in the world without a rotation.
+// A copy whose calculated vertices count from the point.
+std::unique_ptr<Object3D> CopySeenFrom(const Vec3& point, const Object3D& object);
+
+// For what was made among such copies, and stands by its position and rotation: back to its place
+// in the world. What a position has no room for far away goes into the vertices; nearer to the
+// origin, copies of one shape stay equal.
+void StandInWorld(Object3D& made, const Vec3& point);
+// The same for what was made in their common space. It gets the origin that `center` gives it,
+// CenterObjectOnBounds or CenterObjectOnCentroid, and no rotation.
 void PutBack(Object3D& made, const Vec3& point, decltype(CenterObjectOnBounds)& center);
+// The same, with the world's origin for its own unless that is far away.
+void PutBackAboutOrigin(Object3D& made, const Vec3& point);

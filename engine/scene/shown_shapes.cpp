@@ -21,8 +21,9 @@ ObjectBounds BoundsOf(const std::vector<Vec3>& points) {
 
 } // namespace
 
-std::vector<Vec3> PointsInWorld(SceneObjects& scene, ObjectRef object) {
-    const Mat4 placement = StandingPlacement(ObjectOf(scene, object));
+std::vector<Vec3> PointsInWorld(SceneObjects& scene, ObjectRef object, const Vec3& origin) {
+    Mat4 placement = StandingPlacement(ObjectOf(scene, object));
+    Mat4TranslateVec(placement, -origin);
     std::vector<Vec3> points;
     for (const ObjectVertex& vertex : MeshOf(scene, object).vertices) {
         points.push_back(Transformed(Position(vertex), placement));
@@ -30,8 +31,8 @@ std::vector<Vec3> PointsInWorld(SceneObjects& scene, ObjectRef object) {
     return points;
 }
 
-ObjectBounds BoundsInWorld(SceneObjects& scene, ObjectRef object) {
-    return BoundsOf(PointsInWorld(scene, object));
+ObjectBounds BoundsInWorld(SceneObjects& scene, ObjectRef object, const Vec3& origin) {
+    return BoundsOf(PointsInWorld(scene, object, origin));
 }
 
 ShownBall BallAroundShown(SceneObjects& scene, ObjectRef object) {

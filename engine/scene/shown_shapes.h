@@ -10,10 +10,10 @@
 
 struct SceneObjects;
 
-// Its vertices.
-std::vector<Vec3> PointsInWorld(SceneObjects& scene, ObjectRef object);
+// Its vertices, which count from the origin: one near them keeps them exact far from 0 0 0.
+std::vector<Vec3> PointsInWorld(SceneObjects& scene, ObjectRef object, const Vec3& origin = {});
 // Their box; see ObjectBounds for objects without vertices.
-ObjectBounds BoundsInWorld(SceneObjects& scene, ObjectRef object);
+ObjectBounds BoundsInWorld(SceneObjects& scene, ObjectRef object, const Vec3& origin = {});
 
 // The ball that holds them, for views of the object. It lies around the object's origin, or around
 // the middle of its box where the origin is outside of that.

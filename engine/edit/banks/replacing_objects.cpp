@@ -7,6 +7,7 @@
 #include "engine/edit/objects/creation.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/mesh/object_bounds.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
@@ -82,7 +83,8 @@ Outcome ReplaceByBankGrid(Edit& edit) {
         return NoBankObjects();
     }
     const ObjectBounds bounds = VertexBounds(*source);
-    const ObjectBounds covered = BoundsInWorld(scene, *current);
+    const ObjectBounds covered =
+        BoundsInWorld(scene, *current, PointNear(ObjectOf(scene, *current)));
     const Vec3 step = bounds.max - bounds.min, size = covered.max - covered.min;
     const float x = size.x / step.x / 2, z = size.z / step.z / 2;
     if (!(step.x > 0 && step.z > 0 && x < mostObjects && z < mostObjects)) {
@@ -104,7 +106,8 @@ Outcome ReplaceByBankGrid(Edit& edit) {
             mesh->status = exteriorStatus;
             ResetFaceMarks(*mesh);
             const Vec3 offset = {static_cast<float>(i) * step.x, 0, static_cast<float>(k) * step.z};
-            PutObject(*mesh, {.position = place + offset, .rotation = {}});
+            PutObject(*mesh, {offset, {}});
+            StandInWorld(*mesh, place);
             const std::optional<ObjectRef> added = AddNewObject(scene, false, std::move(mesh));
             if (!added) {
                 return TooManyObjects(false);

@@ -9,6 +9,7 @@
 #include "engine/edit/shaping/voxel_bricks.h"
 #include "engine/math/axes.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
@@ -78,6 +79,7 @@ std::optional<std::array<int, 3>> CountCells(std::array<Brick, 4>& bricks, const
 struct Cells {
     VoxelOccupancyGrid grid;
     Vec3 start, extent;
+    Vec3 point; // from which the start counts
 };
 
 void MarkCell(Cells& cells, const Vec3& point) {
@@ -148,7 +150,7 @@ bool FillCell(Edit& edit, Cells& cells, const std::array<Brick, 4>& bricks,
         }
         return AddVoxelBrick(edit.scene, *brick.mesh,
                              {place, {0, quarter * static_cast<float>(next.quarterTurns), 0}},
-                             scale);
+                             cells.point, scale);
     }
     return true; // the cell stays empty
 }
@@ -165,8 +167,9 @@ Outcome FitReplicates(Edit& edit, const ReplicateFit& options) {
     if (shape->faces.empty()) {
         return NothingToDo();
     }
+    Cells cells = {.point = PointNear(*shape)};
+    StandAbout(*shape, cells.point);
     TransformObjectVertices(*shape);
-    Cells cells;
     cells.start = shape->vertices.front().calcPosition;
     Vec3 end = cells.start;
     for (const ObjectVertex& vertex : shape->vertices) {

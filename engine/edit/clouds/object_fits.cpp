@@ -9,7 +9,7 @@
 #include "engine/edit/core/instances.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/image/slot_pictures.h"
-#include "engine/mesh/transforms.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/modeller/mapping/chart_texels.h"
 #include "engine/scene/scene_record.h"
 
@@ -215,10 +215,12 @@ Vec3 MiddleOfScan(const Object3D& mesh) {
                        StandingPlacement(mesh));
 }
 
-Outcome PlaceAlignedScans(Edit& edit, const std::vector<ObjectRef>& objects,
+// The scans count from the point.
+Outcome PlaceAlignedScans(Edit& edit, const std::vector<ObjectRef>& objects, const Vec3& point,
                           AlignedScans& aligned) {
     std::vector<ObjectMove> moves;
     for (size_t i = 0; i < objects.size(); i++) {
+        StandInWorld(*aligned.scans[i], point);
         moves.push_back({objects[i], PlaceOf(*aligned.scans[i])});
         if (aligned.turns[i] != Mat4()) {
             TransformShape(edit, objects[i], aligned.turns[i]); // its bones turn, too
@@ -312,9 +314,10 @@ Outcome FitSequentialPointClouds(Edit& edit) {
     for (const ObjectRef object : objects) {
         MovePivot(edit, object, {middle, {}});
         aligned.scans.push_back(DuplicateObject3D(ObjectOf(edit.scene, object)));
+        StandAbout(*aligned.scans.back(), middle);
     }
     return Later(fitCaption, std::move(aligned), AlignScans,
-                 [objects](Edit& later, AlignedScans& done) {
-                     return PlaceAlignedScans(later, objects, done);
+                 [objects, middle](Edit& later, AlignedScans& done) {
+                     return PlaceAlignedScans(later, objects, middle, done);
                  });
 }

@@ -13,6 +13,7 @@
 #include "engine/mesh/face_probe.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/transforms.h"
@@ -109,9 +110,7 @@ std::unique_ptr<Object3D> SingleCopyOf(const Object3D& replicate) {
 }
 
 void JoinGroup(Object3D& group, Object3D& copy) {
-    Mat4 fromWorld, toGroup;
-    Mat4Inverse(fromWorld, StandingPlacement(group));
-    Mat4Multiply(toGroup, StandingPlacement(copy), fromWorld);
+    const Mat4 toGroup = PlacementIn(group, copy);
     BakeMatricesIntoObject(copy, toGroup, toGroup);
     MergeObjectInto(group, &copy);
     group.changed = true;

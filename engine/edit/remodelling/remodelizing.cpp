@@ -10,6 +10,7 @@
 #include "engine/mesh/mapping.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_repair.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/shared_places.h"
 #include "engine/mesh/transforms.h"
@@ -216,9 +217,7 @@ Outcome TextureFromSecondObject(Edit& edit, bool withHeights) {
     }
     const float apart = DistanceOfBoxes(*source, ObjectOf(scene, *object));
     const std::shared_ptr<Object3D> inOwnSpace = DuplicateObject3D(*source);
-    Mat4 fromWorld, intoObject;
-    Mat4Inverse(fromWorld, StandingPlacement(ObjectOf(scene, *object)));
-    Mat4Multiply(intoObject, StandingPlacement(ObjectOf(scene, *second)), fromWorld);
+    const Mat4 intoObject = PlacementIn(ObjectOf(scene, *object), ObjectOf(scene, *second));
     for (ObjectVertex& vertex : source->vertices) {
         SetPosition(vertex, Transformed(Position(vertex), intoObject));
     }

@@ -6,6 +6,7 @@
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/remodelling/remodelled_meshes.h"
 #include "engine/math/axes.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
@@ -164,7 +165,11 @@ Outcome GetRelativeExterior(Edit& edit) {
     if (mesh == nullptr || mesh->faces.empty()) {
         return NothingToDo();
     }
-    MarkExteriorFaces(*mesh, CullSignOf(scene));
+    const std::unique_ptr<Object3D> copy = CopySeenFrom(PointNear(*mesh), *mesh);
+    MarkExteriorFaces(*copy, CullSignOf(scene));
+    for (int i = 0; i < FaceCount(*mesh); i++) {
+        mesh->faces[i].mark = copy->faces[i].mark;
+    }
     mesh->changed = true;
     scene.faceSelectMode = true;
     scene.vertexSelectMode = false;

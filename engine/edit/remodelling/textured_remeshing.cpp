@@ -9,6 +9,7 @@
 #include "engine/geometry/point_tree.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/face_tree.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/mesh/transforms.h"
@@ -33,14 +34,11 @@ struct TextureCopies {
 };
 
 std::vector<std::unique_ptr<Object3D>> CopyAddedObjects(SceneRecord& scene, ObjectRef object) {
-    Mat4 fromWorld;
-    Mat4Inverse(fromWorld, StandingPlacement(ObjectOf(scene, object)));
     std::vector<std::unique_ptr<Object3D>> copies;
     for (const ObjectRef added : AllObjects(scene, true)) {
         EnsureObjectLoaded(ObjectOf(scene, added));
         std::unique_ptr<Object3D> copy = CopyOuterMesh(scene, added);
-        Mat4 intoObject;
-        Mat4Multiply(intoObject, StandingPlacement(ObjectOf(scene, added)), fromWorld);
+        const Mat4 intoObject = PlacementIn(ObjectOf(scene, object), ObjectOf(scene, added));
         for (ObjectVertex& vertex : copy->vertices) {
             SetPosition(vertex, Transformed(Position(vertex), intoObject));
         }

@@ -5,6 +5,7 @@
 #include "engine/edit/core/losses.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/rigging/bone_trees.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
@@ -215,9 +216,8 @@ Outcome GraftSecondObject(Edit& edit, int node, bool atNode) {
         IsStoredInsideOut(scene, objects->first) != IsStoredInsideOut(scene, objects->second);
     const std::unique_ptr<Object3D> part = isTurned ? DuplicateObjectFlipped(objects->secondMesh)
                                                     : DuplicateObject3D(objects->secondMesh);
-    const Mat4 matrix = atNode ? ShiftMatrix(bone->pivot)
-                               : Chained(StandingPlacement(objects->secondMesh),
-                                         Inverted(StandingPlacement(objects->mesh)));
+    const Mat4 matrix =
+        atNode ? ShiftMatrix(bone->pivot) : PlacementIn(objects->mesh, objects->secondMesh);
     BakeMatricesIntoObject(*part, matrix, matrix);
     for (ObjectVertex& vertex : part->vertices) {
         BindVertexToBone(vertex, node);

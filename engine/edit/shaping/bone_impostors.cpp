@@ -7,6 +7,7 @@
 #include "engine/edit/shaping/part_boxes.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/mesh_merger.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
@@ -20,16 +21,12 @@ using Mesh = std::unique_ptr<Object3D>;
 Mesh JoinFigures(SceneRecord& scene, ObjectRef figure, const std::vector<ObjectRef>& objects) {
     Mesh first = CopyOuterMesh(scene, figure);
     const ObjectPlace place = PlaceOf(*first);
-    Mat4 fromWorld;
-    Mat4Inverse(fromWorld, StandingPlacement(*first));
     MeshMerger merger;
     MeshMergerAddObject(merger, *first);
     for (const ObjectRef object : objects) {
         if (object != figure) {
             const Mesh copy = CopyOuterMesh(scene, object);
-            Mat4 matrix;
-            Mat4Multiply(matrix, StandingPlacement(*copy), fromWorld);
-            MeshMergerAddObjectTransformed(merger, *copy, matrix);
+            MeshMergerAddObjectTransformed(merger, *copy, PlacementIn(*first, *copy));
         }
     }
     Mesh joined = MeshMergerToObject(merger);

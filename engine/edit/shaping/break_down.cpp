@@ -9,6 +9,7 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_reduction.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/subdivision.h"
 #include "engine/mesh/transforms.h"
@@ -45,8 +46,8 @@ UnitBox MoveIntoUnitBox(Object3D& mesh) {
     return box;
 }
 
-// The piece outward, at its place in the world, with its origin at its mean vertex.
-Mesh PieceInWorld(Object3D& part, const UnitBox& box) {
+// The piece outward, at its place in the box's space, with its origin at its mean vertex.
+Mesh PieceInPlace(Object3D& part, const UnitBox& box) {
     TransformObjectVertices(part);
     Mesh piece = DuplicateObjectFlipped(part);
     for (int i = 0; i < VertexCount(*piece); i++) {
@@ -75,7 +76,7 @@ struct Cut {
 };
 
 // The world object's pieces, with nulls where a cut gave only one; none: it was cancelled, or has
-// no inside.
+// no inside. Their places count from the object's position.
 std::vector<Mesh> BreakMesh(const Object3D& source, const BreakOptions& options,
                             JobControl& control) {
     const Mesh outward = DuplicateObjectFlipped(source);
@@ -85,6 +86,7 @@ std::vector<Mesh> BreakMesh(const Object3D& source, const BreakOptions& options,
     if (root == nullptr || root->faces.empty()) {
         return {};
     }
+    StandAbout(*root, PointNear(source));
     BakeObjectTransform(*root);
     PutObject(*root, {});
     const UnitBox box = MoveIntoUnitBox(*root);
@@ -142,7 +144,7 @@ std::vector<Mesh> BreakMesh(const Object3D& source, const BreakOptions& options,
     }
     for (Mesh& piece : pieces) {
         if (piece != nullptr) {
-            piece = PieceInWorld(*piece, box);
+            piece = PieceInPlace(*piece, box);
             piece->name = source.name;
             piece->status = source.status;
         }
@@ -150,9 +152,10 @@ std::vector<Mesh> BreakMesh(const Object3D& source, const BreakOptions& options,
     return pieces;
 }
 
-// Each piece to the middle of another face.
+// Each piece to the middle of another face. Its place counts from the surface's position.
 void StrewPieces(std::vector<Mesh>& pieces, const Object3D& surface) {
     Mesh ground = DuplicateObject3D(surface);
+    StandAbout(*ground, PointNear(surface));
     while (ground->faces.size() < pieces.size()) {
         ground = Tesselate(*ground);
     }
@@ -245,11 +248,15 @@ Outcome BreakEach(Edit& edit, const std::vector<ObjectRef>& objects, const Objec
                 if (control.cancelled) {
                     return;
                 }
-                data.pieces.push_back(BreakMesh(*source, data.options, control));
-                if (data.surface != nullptr && !data.pieces.back().empty()) {
-                    StrewPieces(data.pieces.back(), *data.surface);
+                std::vector<Mesh>& pieces =
+                    data.pieces.emplace_back(BreakMesh(*source, data.options, control));
+                if (data.surface != nullptr && !pieces.empty()) {
+                    StrewPieces(pieces, *data.surface);
                 }
-                std::erase(data.pieces.back(), nullptr);
+                std::erase(pieces, nullptr);
+                for (const Mesh& piece : pieces) {
+                    StandInWorld(*piece, PointNear(data.surface ? *data.surface : *source));
+                }
             }
         },
         PlacePieces);

@@ -12,6 +12,7 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_merger.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/mesh/nearest_hit.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
@@ -409,12 +410,13 @@ Outcome PopulateFromReplicate(Edit& edit, const PopulateOptions& options) {
         return Done();
     }
 
-    TransformObjectVertices(target);
+    const Vec3 point = PointNear(target);
+    const Mesh surface = CopySeenFrom(point, target);
     scene.multiSelectMode = true;
     const size_t room = maximumSceneObjects - AddedObjectCount(scene);
     std::vector<Mat4> places;
     for (const int index : chosen) {
-        const ObjectVertex& vertex = target.vertices[index];
+        const ObjectVertex& vertex = surface->vertices[index];
         places.push_back(
             StandingAlong(vertex.calcPosition, vertex.calcNormal * side, options.isHorizontal));
     }
@@ -425,6 +427,7 @@ Outcome PopulateFromReplicate(Edit& edit, const PopulateOptions& options) {
             MeshMergerAddObjectTransformed(merger, *replicate, place);
         }
         Mesh merged = MeshMergerToObject(merger);
+        PutBackAboutOrigin(*merged, point);
         PrepareImpostor(*merged);
         AddImpostor(scene, std::move(merged));
         return Done();
@@ -434,6 +437,7 @@ Outcome PopulateFromReplicate(Edit& edit, const PopulateOptions& options) {
         PrepareImpostor(*copy);
         PutObject(*copy, {TranslationOf(place), {}});
         SetObjectRotationFromMatrix(*copy, place);
+        StandInWorld(*copy, point);
         AddImpostor(scene, std::move(copy));
     }
     return Done();

@@ -13,6 +13,7 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
@@ -121,7 +122,7 @@ Mesh CutToRegion(const Object3D& copy, const Object3D& region, ReplicateCut kind
 Outcome JoinFigure(Edit& edit, ObjectRef figure, const SurfaceSpot& spot, Object3D& copy) {
     Object3D& mesh = ObjectOf(edit.scene, figure);
     const ObjectVertex& corner = mesh.vertices[mesh.faces[spot.face].n0];
-    Mat4 toFigure = Chained(StandingPlacement(copy), Inverted(StandingPlacement(mesh)));
+    Mat4 toFigure = PlacementIn(mesh, copy);
     if (Skeleton* skeleton = BendingSkeleton(edit.scene, figure)) {
         ComputeRestPose(*skeleton); // others leave the matrices of theirs
         toFigure = Chained(toFigure, Inverted(FirstBoneMatrix(*skeleton, corner)));

@@ -2,6 +2,7 @@
 
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
@@ -66,13 +67,14 @@ int ClaimBrickRun(VoxelOccupancyGrid& grid, std::array<int, 3> start, std::array
 }
 
 bool AddVoxelBrick(SceneRecord& scene, const Object3D& brick, const ObjectPlace& place,
-                   const Vec3& scale) {
+                   const Vec3& point, const Vec3& scale) {
     std::unique_ptr<Object3D> copy = DuplicateObject3D(brick);
     Mat4 matrix, upright;
     Mat4ScaleVec(matrix, scale);
     BakeMatricesIntoObject(*copy, matrix, upright);
     copy->name = "VOXELATE";
     PutObject(*copy, place);
+    StandInWorld(*copy, point);
     ResetFaceMarks(*copy);
     copy->status = copy->status2 = 2;
     ComputeVertexNormals(*copy);

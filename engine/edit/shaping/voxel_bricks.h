@@ -31,6 +31,7 @@ Vec3 NormaliseBrickObject(Object3D& brick);
 int ClaimBrickRun(VoxelOccupancyGrid& grid, std::array<int, 3> start, std::array<int, 3> lengths,
                   int chance);
 
-// A selected added object named "VOXELATE". False: the table is full.
+// A selected added object named "VOXELATE", whose place counts from the point (near_copies.h).
+// False: the table is full.
 [[nodiscard]] bool AddVoxelBrick(SceneRecord& scene, const Object3D& brick,
-                                 const ObjectPlace& place, const Vec3& scale);
+                                 const ObjectPlace& place, const Vec3& point, const Vec3& scale);

@@ -14,11 +14,13 @@ constexpr int maximumBlades = 250'000;
 constexpr float sizePerPercent = 0.025f;
 constexpr int facesPerSide = 4, verticesPerSide = 8;
 
-std::vector<GroundPoint> ChoosePlaces(SceneRecord& scene, const Object3D& ground,
+std::vector<GroundPoint> ChoosePlaces(SceneRecord& scene, const Ground& under,
                                       const std::vector<int>& counts, const GrassOptions& options,
                                       RandomCursor& random) {
-    const std::vector<ObjectBounds> footprints =
-        options.isThinUnderObjects ? BoxesOfAddedObjects(scene) : std::vector<ObjectBounds>();
+    const Object3D& ground = *under.mesh;
+    const std::vector<ObjectBounds> footprints = options.isThinUnderObjects
+                                                     ? BoxesOfAddedObjects(scene, under.point)
+                                                     : std::vector<ObjectBounds>();
     std::vector<GroundPoint> places;
     for (int i = 0; i < FaceCount(ground); i++) {
         const ObjectFace& face = ground.faces[i];
@@ -114,8 +116,8 @@ float AspectOf(const SceneRecord& scene, int texture) {
 } // namespace
 
 Outcome GenerateGrassBlades(Edit& edit, const GrassOptions& options) {
-    const Object3D* ground = CurrentGround(edit);
-    if (ground == nullptr) {
+    const Ground ground = CurrentGround(edit);
+    if (ground.mesh == nullptr) {
         return NothingToDo();
     }
     if (!IsTextureSlot(options.texture) || options.widthPercent <= 0 ||
@@ -124,7 +126,8 @@ Outcome GenerateGrassBlades(Edit& edit, const GrassOptions& options) {
     }
     const float perArea = 0.3f * static_cast<float>(options.density) *
                           (0.01f / (static_cast<float>(options.widthPercent) * sizePerPercent));
-    const std::optional<std::vector<int>> counts = CountPerFace(*ground, perArea, maximumBlades);
+    const std::optional<std::vector<int>> counts =
+        CountPerFace(*ground.mesh, perArea, maximumBlades);
     if (!counts) {
         return TooMuchToGenerate("blades", maximumBlades);
     }
@@ -136,10 +139,10 @@ Outcome GenerateGrassBlades(Edit& edit, const GrassOptions& options) {
     RandomCursor random;
     SkipTableRandom(random, options.force);
     const std::vector<GroundPoint> places =
-        ChoosePlaces(edit.scene, *ground, *counts, options, random);
+        ChoosePlaces(edit.scene, ground, *counts, options, random);
     FieldBuilder field(places.size(), options, AspectOf(edit.scene, options.texture));
     for (const GroundPoint& place : places) {
         field.AddBlade(place, random);
     }
-    return AddGroundSquares(edit, field.Finish(), facesPerSide, options.partition);
+    return AddGroundSquares(edit, field.Finish(), ground.point, facesPerSide, options.partition);
 }

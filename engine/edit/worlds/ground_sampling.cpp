@@ -3,8 +3,7 @@
 #include <algorithm>
 
 #include "engine/edit/core/workbench.h"
-#include "engine/mesh/object3d.h"
-#include "engine/mesh/transforms.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/shown_shapes.h"
@@ -32,15 +31,18 @@ std::optional<ObjectRef> FindGround(Edit& edit) {
     return ground && !ground->added && ObjectExists(scene, *ground) ? ground : std::nullopt;
 }
 
-Object3D* CurrentGround(Edit& edit) {
+Ground CurrentGround(Edit& edit) {
     const std::optional<ObjectRef> object = FindGround(edit);
     if (!object || ObjectOf(edit.scene, *object).faces.empty()) {
-        return nullptr;
+        return {};
     }
     edit.bench.shares.Get<LastGround>().id = StateOf(edit.scene, *object).id;
-    Object3D& ground = ObjectOf(edit.scene, *object);
-    TransformObjectVertices(ground);
-    return &ground;
+    return GroundOf(ObjectOf(edit.scene, *object));
+}
+
+Ground GroundOf(const Object3D& object) {
+    const Vec3 point = PointNear(object);
+    return {CopySeenFrom(point, object), point};
 }
 
 GroundPoint PointOnFace(const Object3D& ground, const ObjectFace& face, int first, int second) {
@@ -80,12 +82,12 @@ std::optional<std::vector<int>> CountPerFace(const Object3D& ground, float perAr
     return counts;
 }
 
-std::vector<ObjectBounds> BoxesOfAddedObjects(SceneRecord& scene) {
+std::vector<ObjectBounds> BoxesOfAddedObjects(SceneRecord& scene, const Vec3& point) {
     std::vector<ObjectBounds> boxes;
     for (const ObjectRef object : AllObjects(scene, true)) {
         const std::string& name = ObjectOf(scene, object).name;
         if (!name.starts_with("NAV") && !name.starts_with("TAG")) {
-            boxes.push_back(BoundsInWorld(scene, object));
+            boxes.push_back(BoundsInWorld(scene, object, point));
         }
     }
     return boxes;

@@ -8,17 +8,24 @@
 
 #include "engine/edit/core/edit.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 #include "platform/basics/random_table.h"
 
-struct Object3D;
 struct ObjectFace;
 struct SceneRecord;
 
 // The current world object. While an added one is current, such as the grass that was just made, it
 // is the ground that was used last.
 std::optional<ObjectRef> FindGround(Edit& edit);
-// With calculated vertices; null: there is none, or it has no faces.
-Object3D* CurrentGround(Edit& edit);
+
+// A copy to work on, whose calculated vertices count from the point, the object's own position. So
+// does what is planted on it, until it goes back to its place in the world (near_copies.h).
+struct Ground {
+    std::unique_ptr<Object3D> mesh; // null: there is none, or it has no faces
+    Vec3 point;
+};
+Ground CurrentGround(Edit& edit);
+Ground GroundOf(const Object3D& object);
 
 struct GroundPoint {
     Vec3 position, normal; // as the ground's faces are stored, of unit length
@@ -29,9 +36,9 @@ GroundPoint PointOnFace(const Object3D& ground, const ObjectFace& face, int firs
 // face goes to the next. Nothing: they are more than the limit in all.
 std::optional<std::vector<int>> CountPerFace(const Object3D& ground, float perArea, int limit);
 
-// What stands on the ground: the boxes of the added objects but markers, and whether one of them
-// covers the point, as seen from above.
-std::vector<ObjectBounds> BoxesOfAddedObjects(SceneRecord& scene);
+// What stands on the ground: the boxes of the added objects but markers, as seen from its point,
+// and whether one of them covers a place, as seen from above.
+std::vector<ObjectBounds> BoxesOfAddedObjects(SceneRecord& scene, const Vec3& point);
 bool IsCovered(const std::vector<ObjectBounds>& boxes, const Vec3& point);
 
 // Takes so many numbers of the table and drops them.

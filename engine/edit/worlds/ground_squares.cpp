@@ -4,8 +4,8 @@
 
 #include "engine/edit/objects/creation.h"
 #include "engine/mesh/face_tags.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/mesh/normals.h"
-#include "engine/mesh/transforms.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -62,7 +62,7 @@ void Split(Mesh mesh, int facesPerPiece, int depth, std::vector<Mesh>& squares) 
 
 } // namespace
 
-Outcome AddGroundSquares(Edit& edit, Mesh mesh, int facesPerPiece, int depth) {
+Outcome AddGroundSquares(Edit& edit, Mesh mesh, const Vec3& point, int facesPerPiece, int depth) {
     constexpr int withoutShadow = 2 + 8; // of status2
     SceneRecord& scene = edit.scene;
     if (mesh->faces.empty()) {
@@ -79,6 +79,7 @@ Outcome AddGroundSquares(Edit& edit, Mesh mesh, int facesPerPiece, int depth) {
         square->name = "GRASS";
         square->status = exteriorStatus;
         square->status2 = withoutShadow;
+        StandInWorld(*square, point);
         ResetFaceMarks(*square);
         ComputeVertexNormals(*square);
         (void)AddNewObject(scene, true, std::move(square)); // there is room, see above

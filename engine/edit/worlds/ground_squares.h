@@ -8,7 +8,8 @@ struct Object3D;
 
 constexpr int maximumSquareDepth = 8;
 
-// The mesh becomes added objects named "GRASS": one, or for each depth up to four times as many.
-// Its faces come in runs of `facesPerPiece`, which stay together. The first of the new objects is
-// the current one, and seen from near.
-Outcome AddGroundSquares(Edit& edit, std::unique_ptr<Object3D> mesh, int facesPerPiece, int depth);
+// The mesh, which counts from the point (near_copies.h), becomes added objects named "GRASS": one,
+// or for each depth up to four times as many. Its faces come in runs of `facesPerPiece`, which stay
+// together. The first of the new objects is the current one, and seen from near.
+Outcome AddGroundSquares(Edit& edit, std::unique_ptr<Object3D> mesh, const Vec3& point,
+                         int facesPerPiece, int depth);

@@ -8,13 +8,13 @@
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/mesh_claims.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/mesh/ray_tests.h"
-#include "engine/mesh/transforms.h"
 
 void ProjectMappingFromObject(Object3D& target, Object3D& source) {
     assert(IsSoundMesh(target) && IsSoundMesh(source));
-    TransformObjectVertices(target);
-    TransformObjectVertices(source);
+    const Mat4 placement = PlacementIn(target, source);
+    TransformObjectByMatrices(source, placement, placement);
     const bool anyMarked =
         std::ranges::any_of(target.faces, [](const ObjectFace& face) { return face.mark != 0; });
     std::vector<int> vertexOfCorner;
@@ -26,7 +26,7 @@ void ProjectMappingFromObject(Object3D& target, Object3D& source) {
     }
     const GroupedItems<Vec3> normals =
         GroupItems(vertexOfCorner, VertexCount(target),
-                   [&](int corner) { return target.faces[corner / 3].calcNormal; });
+                   [&](int corner) { return target.faces[corner / 3].normal; });
 
     std::vector<std::array<Vec3, 3>> triangles;
     for (const ObjectFace& face : source.faces) {
@@ -44,7 +44,7 @@ void ProjectMappingFromObject(Object3D& target, Object3D& source) {
             if (normals[i].empty()) {
                 continue;
             }
-            const Vec3& place = target.vertices[i].calcPosition;
+            const Vec3 place = Position(target.vertices[i]);
             const PerpendicularFoot foot = tree.FindNearest(place, reach, normals[i]);
             if (foot.triangle >= 0) {
                 feet[i] = {foot.triangle, FaceMapAtPoint(source, foot.triangle, foot.place)};
@@ -65,7 +65,7 @@ void ProjectMappingFromObject(Object3D& target, Object3D& source) {
             }
             // Over a seam the map under the middle goes on. Most faces show without a search there
             // that they have none.
-            const std::array<Vec3, 3> corners = FaceCalcCorners(target, face);
+            const std::array<Vec3, 3> corners = FaceCorners(target, face);
             const Vec3 middle = (corners[0] + corners[1] + corners[2]) * (1.0f / 3);
             const auto isTornOver = [&](int sourceFace) {
                 return IsMapTorn(maps[i], FaceMapAtPoint(source, sourceFace, middle));
@@ -73,7 +73,7 @@ void ProjectMappingFromObject(Object3D& target, Object3D& source) {
             if (feet[face.n0].face >= 0 && !isTornOver(feet[face.n0].face)) {
                 continue;
             }
-            const int under = tree.FindNearest(middle, reach, {&face.calcNormal, 1}).triangle;
+            const int under = tree.FindNearest(middle, reach, {&face.normal, 1}).triangle;
             if (under >= 0 && isTornOver(under)) {
                 for (int corner = 0; corner < 3; corner++) {
                     maps[i][corner] = FaceMapAtPoint(source, under, corners[corner]);
