@@ -22,6 +22,7 @@
 #include "engine/session/game_run.h"
 #include "engine/sound/mixer.h"
 #include "platform/basics/joined_text.h"
+#include "platform/basics/utf8.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 #include "platform/jobs/jobs.h"
@@ -83,7 +84,9 @@ int PointerOfEye(int x, int width, const std::array<float, 4>& leftEye, const He
 
 std::string ReadPlayerConf(const std::string& folder) {
     const std::string text = ReadTextFile(JoinPath(folder, "player.conf")).value_or("");
-    return text.substr(0, text.find_first_of("\r\n"));
+    std::string_view name = WithoutUtf8Mark(text);
+    name = name.substr(0, name.find_first_of("\r\n"));
+    return std::string(name.substr(0, name.find_last_not_of(" \t") + 1));
 }
 
 Mat4 EyeViewMatrix(const HeadsetPose& eye) {

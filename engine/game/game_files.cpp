@@ -145,13 +145,15 @@ GameFile FindGameFile(Session& session, const SceneRecord& scene, std::string_vi
     if (packed == nullptr) { // as for most files
         return {nullptr, std::move(path)};
     }
-    packed = find(FindPackedPath, PackedNameOf(session, name, path));
+    const std::string packedName = PackedNameOf(session, name, path);
+    packed = find(FindPackedPath, packedName);
     const bool isOnDisk = packed == nullptr ? FileExists(path)
                                             : IsWrittenByGame(path) ||
                                                   HasChangedBeside(session, *owner, *packed, path);
     if (isOnDisk) {
         return {nullptr, std::move(path)};
     }
+    packed = packed != nullptr ? packed : find(FindPackedPathInAnyCase, packedName);
     return {packed != nullptr ? packed : find(FindPackedFile, name), std::move(path)};
 }
 

@@ -24,6 +24,23 @@ std::string PlainPath(std::string_view name) {
     return path;
 }
 
+// The first file that fits as it is spelt, else the first one that does in another letter case.
+template <class Fits>
+const PackedFile* FindInAnyCase(const SceneProject& scene, std::string_view name, Fits fits) {
+    const std::string wanted = PlainPath(name), folded = FoldCase(wanted);
+    const PackedFile* found = nullptr;
+    for (const PackedFile& file : scene.packedFiles) {
+        const std::string stored = PlainPath(file.path);
+        if (fits(file, stored, wanted)) {
+            return &file;
+        }
+        if (found == nullptr && fits(file, FoldCase(stored), folded)) {
+            found = &file;
+        }
+    }
+    return found;
+}
+
 } // namespace
 
 const PackedFile* FindPackedPath(const SceneProject& scene, std::string_view path) {
@@ -32,23 +49,30 @@ const PackedFile* FindPackedPath(const SceneProject& scene, std::string_view pat
     return found != scene.packedFiles.end() ? &*found : nullptr;
 }
 
+const PackedFile* FindPackedPathInAnyCase(const SceneProject& scene, std::string_view path) {
+    return FindInAnyCase(
+        scene, path, [](const PackedFile&, const std::string& stored, const std::string& wanted) {
+            return stored == wanted;
+        });
+}
+
 const PackedFile* FindPackedFile(const SceneProject& scene, std::string_view name) {
     if (name.empty()) {
         return nullptr;
     }
-    if (const PackedFile* exact = FindPackedPath(scene, name)) {
-        return exact;
+    if (const PackedFile* same = FindPackedPathInAnyCase(scene, name)) {
+        return same;
     }
-    const std::string end = "/" + PlainPath(name);
-    auto found = std::ranges::find_if(scene.packedFiles, [&](const PackedFile& file) {
-        return PlainPath(file.path).ends_with(end);
-    });
-    if (found == scene.packedFiles.end()) {
-        found = std::ranges::find_if(scene.packedFiles, [&](const PackedFile& file) {
-            return file.fromAnyFolder && end.ends_with("/" + PlainPath(file.path));
+    const auto isItsEnd = [](const PackedFile&, const std::string& stored,
+                             const std::string& wanted) { return stored.ends_with("/" + wanted); };
+    if (const PackedFile* below = FindInAnyCase(scene, name, isItsEnd)) {
+        return below;
+    }
+    return FindInAnyCase(
+        scene, name,
+        [](const PackedFile& file, const std::string& stored, const std::string& wanted) {
+            return file.fromAnyFolder && wanted.ends_with("/" + stored);
         });
-    }
-    return found != scene.packedFiles.end() ? &*found : nullptr;
 }
 
 std::string NameInFolder(const std::string& folder, const std::string& path) {

@@ -11,10 +11,11 @@
 // They are stored under their paths in the project's folder. The name may be the end of such a
 // path, so that "map.txt" finds "first/map.txt", but "second/map.txt" doesn't; a file with the very
 // same path comes first. Of a file that is fromAnyFolder only the last name counts. It may be the
-// text of a script. Null: there is none.
+// text of a script. Letter case doesn't matter unless several fit. Null: there is none.
 const PackedFile* FindPackedFile(const SceneProject& scene, std::string_view name);
 // With the very same path only.
 const PackedFile* FindPackedPath(const SceneProject& scene, std::string_view path);
+const PackedFile* FindPackedPathInAnyCase(const SceneProject& scene, std::string_view path);
 
 // How a project in this folder names a file: "sounds/a.wav", or "a.wav" if it lies elsewhere.
 std::string NameInFolder(const std::string& folder, const std::string& path);

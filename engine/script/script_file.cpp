@@ -8,9 +8,8 @@
 namespace {
 
 std::string DecodeText(std::span<const uint8_t> bytes) {
-    std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-    text.remove_prefix(text.starts_with(utf8Mark) ? utf8Mark.size() : 0);
-    return ToScriptText(text);
+    return ToScriptText(
+        WithoutUtf8Mark({reinterpret_cast<const char*>(bytes.data()), bytes.size()}));
 }
 
 } // namespace

@@ -7,6 +7,7 @@
 
 #include "engine/script/compiler.h"
 #include "engine/script/structure_methods.h"
+#include "platform/basics/utf8.h"
 
 namespace {
 

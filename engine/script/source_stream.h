@@ -10,8 +10,6 @@
 
 struct ScriptCompiler;
 
-constexpr std::string_view utf8Mark = "\xEF\xBB\xBF"; // many editors begin a file with it
-
 enum class ScriptTokenKind : uint8_t { End, Name, Number, Text, Symbol };
 
 struct ScriptToken {

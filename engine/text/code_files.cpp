@@ -1,6 +1,5 @@
 #include "engine/text/code_files.h"
 
-#include "engine/script/source_stream.h"
 #include "platform/basics/utf8.h"
 #include "platform/files/files.h"
 
@@ -9,9 +8,8 @@ std::optional<CodeFile> ReadCodeFile(std::string_view path) {
     if (!bytes) {
         return std::nullopt;
     }
-    std::string_view text = *bytes;
-    const bool isMarked = text.starts_with(utf8Mark);
-    text.remove_prefix(isMarked ? utf8Mark.size() : 0);
+    const std::string_view text = WithoutUtf8Mark(*bytes);
+    const bool isMarked = text.size() < bytes->size();
     CodeFile file = {ToScriptText(text)};
     // What the code page can't hold is still UTF-8 in the editor, and is saved as it is.
     file.isUtf8 = (isMarked || file.text != text) && Utf8FromWindows1252(file.text) == text;

@@ -29,6 +29,52 @@ constexpr CapitalRange capitals[] = {
     {0x391, 0x3A1, 1, 32}, {0x3A3, 0x3AB, 1, 32}, {0x400, 0x40F, 1, 80},  {0x410, 0x42F, 1, 32},
     {0x48A, 0x4BE, 2, 1},  {0x4D0, 0x52E, 2, 1},  {0x1E00, 0x1E94, 2, 1}, {0x1EA0, 0x1EFE, 2, 1}};
 
+// Small letters, each followed by what it becomes with the accent, which is a character of its own.
+struct Accent {
+    char32_t mark;
+    std::u32string_view letters;
+};
+
+constexpr Accent accents[] = {
+    {0x300, U"aàeèiìoòuùüǜnǹеѐиѝēḕōṑwẁâầăằêềôồơờưừyỳ"},
+    {0x301,
+     U"aáeéiíoóuúyýcćlĺnńrŕsśzźüǘgǵåǻϊΐαάεέηήιίϋΰοόυύωώгѓкќçḉēḗïḯkḱmḿõṍōṓpṕũṹwẃâấăắêếôốơớưứ"},
+    {0x302, U"aâeêiîoôuûcĉgĝhĥjĵsŝwŵyŷzẑạậẹệọộ"},
+    {0x303, U"aãnñoõiĩuũvṽâẫăẵeẽêễôỗơỡưữyỹ"},
+    {0x304, U"aāeēiīoōuūüǖäǟȧǡǫǭöȫõȭȯȱyȳиӣуӯgḡḷḹṛṝ"},
+    {0x306, U"aăeĕgğiĭoŏuŭийуўжӂаӑеӗȩḝạặ"},
+    {0x307, U"cċeėgġzżaȧoȯbḃdḋfḟhḣmṁnṅpṗrṙsṡśṥšṧṣṩtṫwẇxẋyẏ"},
+    {0x308, U"aäeëiïoöuüyÿιϊυϋеёіїаӓжӝзӟиӥоӧөӫэӭуӱчӵыӹhḧõṏūṻwẅxẍtẗ"},
+    {0x309, U"aảâẩăẳeẻêểiỉoỏôổơởuủưửyỷ"},
+    {0x30A, U"aåuůwẘyẙ"},
+    {0x30B, U"oőuűуӳ"},
+    {0x30C, U"cčdďeělľnňrřsštťzžaǎiǐoǒuǔüǚgǧkǩjǰhȟ"},
+    {0x31B, U"oơuư"},
+    {0x323, U"bḅdḍhḥkḳlḷmṃnṇrṛsṣtṭvṿwẉzẓaạeẹiịoọơợuụưựyỵ"},
+    {0x326, U"sștț"},
+    {0x327, U"cçgģkķlļnņrŗsştţeȩdḑhḩ"},
+    {0x328, U"aąeęiįuųoǫ"},
+    {0x331, U"bḇdḏkḵlḻnṉrṟtṯzẕhẖ"},
+    {0x3099,
+     U"かがきぎくぐけげこごさざしじすずせぜそぞただちぢつづてでとどはばひびふぶへべほぼうゔゝゞカガ"
+     U"キギクグケゲコゴサザシジスズセゼソゾタダチヂツヅテデトドハバヒビフブヘベホボウヴワヷヰヸヱヹ"
+     U"ヲヺヽヾ"},
+    {0x309A, U"はぱひぴふぷへぺほぽハパヒピフプヘペホポ"},
+};
+
+// 0: there is no such character.
+char32_t WithAccent(char32_t letter, char32_t mark) {
+    const auto accent = std::ranges::find(accents, mark, &Accent::mark);
+    if (accent != std::end(accents)) {
+        for (size_t i = 0; i < accent->letters.size(); i += 2) {
+            if (accent->letters[i] == letter) {
+                return accent->letters[i + 1];
+            }
+        }
+    }
+    return 0;
+}
+
 char32_t SmallLetter(char32_t character) {
     if (character < 'A') {
         return character;
@@ -95,6 +141,11 @@ void AppendUtf8(std::string& text, char32_t character) {
         appendTail(6);
         appendTail(0);
     }
+}
+
+std::string_view WithoutUtf8Mark(std::string_view text) {
+    text.remove_prefix(text.starts_with(utf8Mark) ? utf8Mark.size() : 0);
+    return text;
 }
 
 bool IsUtf8(std::string_view text) {
@@ -166,10 +217,21 @@ std::string ToFontText(std::string_view text) {
 }
 
 std::string FoldCase(std::string_view text) {
+    constexpr char32_t firstMark = 0x300;
     std::string result;
     result.reserve(text.size());
+    char32_t last = 0;
+    size_t lastStart = 0;
     while (!text.empty()) {
-        AppendUtf8(result, SmallLetter(TakeUtf8(text)));
+        char32_t character = SmallLetter(TakeUtf8(text));
+        const char32_t joined = character < firstMark ? 0 : WithAccent(last, character);
+        if (joined != 0) {
+            result.resize(lastStart);
+            character = joined;
+        }
+        last = character;
+        lastStart = result.size();
+        AppendUtf8(result, character);
     }
     return result;
 }

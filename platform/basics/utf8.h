@@ -10,6 +10,9 @@
 char32_t TakeUtf8(std::string_view& text);
 void AppendUtf8(std::string& text, char32_t character);
 
+constexpr std::string_view utf8Mark = "\xEF\xBB\xBF"; // many editors begin a file with it
+std::string_view WithoutUtf8Mark(std::string_view text);
+
 bool IsUtf8(std::string_view text);
 // As many whole characters of the text as so many bytes can hold.
 std::string_view CutUtf8(std::string_view text, size_t longest);
@@ -28,5 +31,6 @@ std::string ToScriptText(std::string_view text);
 // Bitmap fonts have the characters of the code page.
 std::string ToFontText(std::string_view text);
 
-// Two texts that differ only in letter case (Latin, Greek and Cyrillic letters) fold to the same.
+// Two texts that differ only in letter case (Latin, Greek and Cyrillic letters) fold to the same,
+// and so do an accented letter and its two parts, as which some systems store it in names of files.
 std::string FoldCase(std::string_view text);

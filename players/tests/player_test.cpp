@@ -66,6 +66,15 @@ struct Players : testing::Test {
 
 } // namespace
 
+TEST(PlayerConf, NamesTheProjectAsAnyEditorSavesIt) {
+    const TemporaryFolder folder(testing::TempDir());
+    for (const char* text :
+         {"my game.ovq", "my game.ovq \t\r\nmore", "\xEF\xBB\xBFmy game.ovq\n"}) {
+        ASSERT_TRUE(SaveTextFile(folder.Path() + "/player.conf", text, Durability::Scratch));
+        EXPECT_EQ(ReadPlayerConf(folder.Path()), "my game.ovq") << text;
+    }
+}
+
 TEST(PlayerViews, StandsInTheScene) {
     const Mat4 view = EyeViewMatrix({});
     Mat4 eye;

@@ -11,7 +11,9 @@ TEST(PackedFiles, FoundByName) {
                          {"x\\b.png", {}},
                          {"c.png", {}},
                          {"x/c.png", {}},
-                         {.path = "old.png", .fromAnyFolder = true}};
+                         {.path = "old.png", .fromAnyFolder = true},
+                         {"Jump.WAV", {}},
+                         {"jump.wav", {}}};
     const PackedFile* files = scene.packedFiles.data();
     EXPECT_EQ(FindPackedFile(scene, "a.png"), &files[0]);
     EXPECT_EQ(FindPackedFile(scene, "b.png"), &files[1]);
@@ -20,7 +22,12 @@ TEST(PackedFiles, FoundByName) {
     EXPECT_EQ(FindPackedFile(scene, ""), nullptr);
     EXPECT_EQ(FindPackedFile(scene, "c.png"), &files[2]);
     EXPECT_EQ(FindPackedFile(scene, "x/c.png"), &files[3]);
-    EXPECT_EQ(FindPackedFile(scene, "A.png"), nullptr);
+    EXPECT_EQ(FindPackedFile(scene, "A.png"), &files[0]);
+    EXPECT_EQ(FindPackedFile(scene, "X\\C.PNG"), &files[3]);
+    EXPECT_EQ(FindPackedFile(scene, "x/OLD.png"), &files[4]);
+    EXPECT_EQ(FindPackedFile(scene, "JUMP.WAV"), &files[5]);
+    EXPECT_EQ(FindPackedFile(scene, "jump.wav"), &files[6]);
+    EXPECT_EQ(FindPackedPath(scene, "JUMP.WAV"), nullptr);
     EXPECT_EQ(FindPackedFile(scene, "x/old.png"), &files[4]);
     EXPECT_EQ(FindPackedFile(scene, "x/older.png"), nullptr);
 }

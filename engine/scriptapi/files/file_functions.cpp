@@ -1,7 +1,6 @@
 // Opening files, and moving variables, lines, words and blocks through them.
 
 #include "engine/script/parallel.h"
-#include "engine/script/source_stream.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/files/file_handles.h"
 #include "platform/basics/utf8.h"
@@ -116,9 +115,7 @@ void Seek(const ScriptCall& call, FileOrMemoryStream& file) {
 template <std::string_view (*read)(FileOrMemoryStream&)>
 void ReadOuterText(const ScriptCall& call, FileOrMemoryStream& file) {
     if (NamesText(call)) {
-        std::string_view text = read(file);
-        text.remove_prefix(text.starts_with(utf8Mark) ? utf8Mark.size() : 0);
-        PutText(NamedText(call, 1), ToScriptText(text));
+        PutText(NamedText(call, 1), ToScriptText(WithoutUtf8Mark(read(file))));
     }
 }
 

@@ -26,6 +26,9 @@ TEST(Utf8, FoldedTextsDifferInMoreThanCase) {
     EXPECT_EQ(FoldCase("\u00c9T\u00c9 \u0178 \u0141 \u03a3\u0391\u03a3 \u0401\u0416 \u1ebe\xC9"),
               "\u00e9t\u00e9 \u00ff \u0142 \u03c3\u03b1\u03c3 \u0451\u0436 \u1ebf\xC9");
     EXPECT_EQ(FoldCase("\u03c2"), FoldCase("\u03a3"));
+    EXPECT_EQ(FoldCase("Ko\u0308ln A\u030AE\u0323\u0302 \u0418\u0306"),
+              "k\u00f6ln \u00e5\u1ec7 \u0439");
+    EXPECT_EQ(FoldCase("\u0301x\u0308q\u0308"), "\u0301\u1e8dq\u0308");
     EXPECT_EQ(FoldCase("@[`{\u00d7\u00f7\u0138"), "@[`{\u00d7\u00f7\u0138");
 }
 
