@@ -10,6 +10,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/scene/scene_record.h"
 #include "platform/basics/joined_text.h"
+#include "platform/basics/utf8.h"
 #include "platform/ui/messages.h"
 
 namespace {
@@ -51,7 +52,7 @@ std::vector<ListItem> ObjectRows(const SceneRecord& scene, bool added) {
                                                             StateOf(scene, object).selected
                                                       : CurrentObject(scene) == object;
         rows.push_back(
-            {Joined(isSelected ? "[*" : "[", object.index, "] ", own.name.substr(0, shownName),
+            {Joined(isSelected ? "[*" : "[", object.index, "] ", CutUtf8(own.name, shownName),
                     " (v:", VertexCount(shown), ",f:", FaceCount(shown), ")",
                     own.objectText.empty() ? "" : " [" + OnOneLine(own.objectText) + "]")});
     }

@@ -8,6 +8,7 @@
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
+#include "platform/basics/utf8.h"
 
 namespace {
 
@@ -47,7 +48,7 @@ void KeepSources(SceneRecord& scene, const std::vector<int>& sources) {
 }
 
 std::string CutName(std::string_view name) {
-    return std::string(name.substr(0, maximumObjectName));
+    return std::string(CutUtf8(name, maximumObjectName));
 }
 
 void NameMarkedAdded(SceneRecord& scene, const std::vector<int>& sources, const std::string& name) {
@@ -61,7 +62,7 @@ void NameMarkedAdded(SceneRecord& scene, const std::vector<int>& sources, const 
         if (isMarked(i) && sources[i] < 0) {
             const std::string number = markedPairs > 1 ? std::to_string(counter++) : "";
             scene.addedObjects[i]->name =
-                name.substr(0, maximumObjectName - number.size()) + number;
+                std::string(CutUtf8(name, maximumObjectName - number.size())) + number;
         }
     }
     for (int i = 0; i < AddedObjectCount(scene); i++) {
@@ -150,7 +151,7 @@ Outcome SetBoneName(Edit& edit, int boneId, std::string_view name) {
         return NothingToDo();
     }
     constexpr size_t maximumBoneName = 31;
-    bone->name = name.substr(0, maximumBoneName);
+    bone->name = CutUtf8(name, maximumBoneName);
     return Done();
 }
 

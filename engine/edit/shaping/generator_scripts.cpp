@@ -19,6 +19,7 @@
 #include "engine/script/call.h"
 #include "engine/shapes/primitives.h"
 #include "engine/shapes/spheres.h"
+#include "platform/basics/utf8.h"
 
 namespace {
 
@@ -164,7 +165,7 @@ Vec3 PointOf(const ScriptCall& call, int argument) {
 }
 
 void SetName(Object3D& mesh, const ScriptCall& call) {
-    mesh.name = call.Text(0).substr(0, maximumObjectName);
+    mesh.name = CutUtf8(ToUtf8(call.Text(0)), maximumObjectName);
 }
 void SetPlace(Object3D& mesh, const ScriptCall& call) {
     PutObject(mesh, {PointOf(call, 0), PlaceOf(mesh).rotation});

@@ -22,6 +22,7 @@
 #include "engine/scene/scene_record.h"
 #include "engine/scene/shown_shapes.h"
 #include "engine/shapes/primitives.h"
+#include "platform/basics/utf8.h"
 
 namespace {
 
@@ -59,7 +60,7 @@ void ReplaceByImpostorTag(SceneRecord& scene, int base, int index) {
     auto tag = std::make_unique<Object3D>();
     CreateBoxMeshShared(*tag, tagSize, tagSize, tagSize);
     SetAllFaceTextures(*tag, source.faces.empty() ? 0 : source.faces[0].nt);
-    tag->name = ("TAG" + source.name).substr(0, maximumObjectName);
+    tag->name = CutUtf8("TAG" + source.name, maximumObjectName);
     tag->objectText = "IMPOSTORNAME \"" + source.name + "\"";
     PutObject(*tag, PlaceOf(old));
     tag->status2 = old.status2;
@@ -87,8 +88,9 @@ ImpostorTable FindImpostors(const SceneRecord& scene) {
 // A base keeps its name, and its impostors whatever it is called. The number tells it from others.
 void NameBase(SceneRecord& scene, int base) {
     const std::string number = std::to_string(base);
-    std::string name =
-        ObjectOf(scene, {true, base}).name.substr(0, maximumObjectName - number.size()) + number;
+    std::string name(
+        CutUtf8(ObjectOf(scene, {true, base}).name, maximumObjectName - number.size()));
+    name += number;
     std::erase_if(name, [](char c) { return c == '"' || c == '\r' || c == '\n'; });
     RenameObject(scene, {true, base}, name);
 }

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <map>
 
 #include "engine/formats/model/far_places.h"
@@ -23,6 +24,8 @@ std::map<int, int> NumberMaterials(const ModelScene& scene) {
 
 void WriteLibrary(const ModelScene& scene, const std::map<int, int>& materials,
                   std::string_view fileName, std::vector<ModelFile>& files) {
+    // Readers pass over blanks before a name.
+    fileName.remove_prefix(std::min(fileName.find_first_not_of(' '), fileName.size()));
     TextWriter text;
     for (const auto& [id, number] : materials) {
         text << "newmtl tex" << number << '\n';

@@ -53,6 +53,12 @@ TEST_F(NamingTest, MarkedObjectsAreCountedWhereInstancesNeedIt) {
                 testing::ElementsAre("Rock0", "Rock0IMP", "Rock0IMP", testing::_, testing::_));
 }
 
+TEST_F(NamingTest, LongNamesEndWithAWholeLetter) {
+    const std::string almostFull(maximumObjectName - 1, 'x');
+    RenameObject(scene, Sample::crate, almostFull + "\u00fc");
+    EXPECT_EQ(Mesh(Sample::crate).name, almostFull);
+}
+
 TEST_F(NamingTest, MovesTheCurrentObjectInItsTable) {
     MakeCurrent(scene, Sample::ball);
     Mesh(Sample::ball).name = "ball";

@@ -110,7 +110,7 @@ TEST(RoundTrip, ObjKeepsEveryTexture) {
     ModelScene scene = SceneOfTwo();
     scene.nodes[1].object->name = "first one"; // it stays an object of its own
     ModelSceneAddColour(scene, 7, {1, 0, 0}).picture.hasAlpha = true;
-    const std::vector<ModelFile> files = WriteObjFile(scene, "my scene.obj", true);
+    const std::vector<ModelFile> files = WriteObjFile(scene, " my scene.obj", true);
     ASSERT_EQ(files.size(), 3u);
     const ModelResult read = ReadObjFile(SourceOf(files[0].bytes, "other.obj", files));
     EXPECT_TRUE(read.remarks.empty());
