@@ -505,7 +505,10 @@ void SyncTrackSliders(EditorProgram& program) {
     }
     const int last = AnimationKeyCount(track);
     key.param2 = previous.param2 = last;
-    count.param2 = std::max(count.param2, last);
+    // Who lets go at its end goes on from there, up to the keys of an hour and more.
+    if (last >= count.param2 && !program.input.mouseButtons[leftButton]) {
+        count.param2 = std::min(2 * last, maximumAnimationKeys);
+    }
     key.value = track.currentKey;
     previous.value = std::min(track.previousKey, last);
     speed.value = track.animationSpeed;

@@ -687,7 +687,7 @@ std::optional<std::vector<ScriptParameter>> ParseParameterList(
         }
         const bool isKnown = isStruct ? parameter.structIndex >= 0
                                       : type != nullptr && type->kind != ScriptKind::Hash;
-        if (!isKnown || parameters.size() >= maximumParameters) {
+        if (!isKnown) {
             return std::nullopt;
         }
         if (parameter.structIndex >= 0) {

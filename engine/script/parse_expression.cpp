@@ -9,6 +9,7 @@ namespace {
 
 constexpr int maximumNesting = 200;
 constexpr int maximumDepth = 500; // of a tree: a long sum is one
+constexpr std::string_view tooLong = "The expression is too long.";
 constexpr double largestInt = 2147483647.0;
 constexpr double largestColour = 4294967295.0; // colours fill all 32 bits and are negative ints
 
@@ -246,7 +247,7 @@ int ParseUnary(ScriptParser& parser) {
         return EndsExpression(parser) ? AddZero(parser) : ParseOperand(parser);
     }
     if (++parser.nesting > maximumNesting) {
-        StopParsing(parser, "syntax error...", StatementText(parser, start));
+        StopParsing(parser, tooLong, StatementText(parser, start));
         return -1;
     }
     const int operand = ParseUnary(parser);
@@ -272,7 +273,7 @@ int ParseProduct(ScriptParser& parser) {
         return left;
     }
     if (++parser.nesting > maximumNesting) {
-        StopParsing(parser, "syntax error...", StatementText(parser, parser.position));
+        StopParsing(parser, tooLong, StatementText(parser, parser.position));
         return -1;
     }
     const int right = ParseProduct(parser);
@@ -354,7 +355,7 @@ int AddNode(ScriptParser& parser, const ExpressionNode& node) {
         depth = std::max(depth, nodes[child].depth);
     }
     if (depth >= maximumDepth) {
-        StopParsing(parser, "syntax error...", StatementText(parser, parser.position));
+        StopParsing(parser, tooLong, StatementText(parser, parser.position));
         return -1;
     }
     nodes.push_back(node);
@@ -397,7 +398,7 @@ int ParseOperand(ScriptParser& parser) {
 // && and || have the same rank and group to the right: a && b || c is a && (b || c).
 int ParseExpression(ScriptParser& parser) {
     if (++parser.nesting > maximumNesting) {
-        StopParsing(parser, "syntax error...", StatementText(parser, parser.position));
+        StopParsing(parser, tooLong, StatementText(parser, parser.position));
         return -1;
     }
     int result = ParseComparison(parser);

@@ -49,7 +49,8 @@ void EndStatement(ScriptParser& parser, size_t start) {
 // Statements in braces, or a single one.
 void ParseBlock(ScriptParser& parser, std::vector<ScriptStatement>& statements) {
     if (++parser.nesting > maximumBlockDepth) {
-        StopParsing(parser, "syntax error...", StatementText(parser, parser.position));
+        StopParsing(parser, "Maximum number of blocks inside of each other reached.",
+                    StatementText(parser, parser.position));
         return;
     }
     if (!Accept(parser, "{")) {
@@ -417,6 +418,11 @@ void ParseFunction(ScriptParser& parser, size_t namePosition) {
     if (!parameters || !IsNext(parser, "{")) {
         parser.position = namePosition; // what follows may stand far below
         StopParsing(parser, "error defining function...", function->name);
+        return;
+    }
+    if (parameters->size() > maximumParameters) {
+        parser.position = namePosition;
+        StopParsing(parser, "Maximum number of parameters of a function reached.", function->name);
         return;
     }
     function->parameters = std::move(*parameters);

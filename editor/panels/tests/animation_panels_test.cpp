@@ -61,6 +61,19 @@ TEST_F(AnimationPanels, AnObjectMovesBetweenItsKeys) {
     EXPECT_EQ(Scene().keyframeTrack.addedObjects[Sample::crate.index].keys[10].position.x, start);
 }
 
+TEST_F(AnimationPanels, TheNumberOfKeysGoesOnBeyondTheSlidersEnd) {
+    Build();
+    PanelItem& slider = ItemOf(program, animationTitle, countSlider);
+    program.input.mouseButtons[leftButton] = true;
+    MoveSlider(animationTitle, countSlider, slider.param2);
+    EXPECT_EQ(slider.param2, 500) << "it would run away from the mouse that drags it";
+    program.input.mouseButtons[leftButton] = false;
+    SyncEditorPanels(program);
+    EXPECT_EQ(slider.param2, 1000);
+    MoveSlider(animationTitle, countSlider, 1000);
+    EXPECT_EQ(AnimationKeyCount(Scene().keyframeTrack), 1000);
+}
+
 TEST_F(AnimationPanels, UpdatingKeepsTheKeysOfWhatMoves) {
     Build();
     MoveSlider(animationTitle, countSlider, 4);

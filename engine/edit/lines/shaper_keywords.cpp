@@ -3,6 +3,7 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/lines/keyword.h"
 #include "engine/edit/meshes/shape_warps.h"
+#include "platform/basics/joined_text.h"
 
 namespace {
 
@@ -29,10 +30,11 @@ Outcome RestoreShape(Edit& edit) {
 }
 
 Outcome AddShapePoint(Edit& edit, const KeywordCall& call) {
-    if (edit.bench.shapePath.size() < maximumShapePoints) {
-        edit.bench.shapePath.push_back(call.Point(0));
-        edit.bench.shapePathSelection.resize(edit.bench.shapePath.size());
+    if (edit.bench.shapePath.size() >= maximumShapePoints) {
+        return Refused(Joined("The shape path already has ", maximumShapePoints, " points."));
     }
+    edit.bench.shapePath.push_back(call.Point(0));
+    edit.bench.shapePathSelection.resize(edit.bench.shapePath.size());
     return Done();
 }
 

@@ -196,13 +196,14 @@ TEST_F(ScriptCompilerTest, TextBehindAWholeProgramIsPassedOver) {
 }
 
 TEST_F(ScriptCompilerTest, LimitsEndInAMessage) {
-    std::string variables, statements, sum = "1", parentheses(100000, '(');
+    std::string variables, statements, sum = "1", signs, parentheses(100000, '(');
     for (int i = 0; i < 129; i++) {
         variables += "int v" + std::to_string(i) + ";";
     }
     for (int i = 0; i < 10000; i++) {
         statements += "a = 1;\n";
         sum += "+1";
+        signs += "- ";
     }
     EXPECT_EQ(Compile("void f() {" + variables + "}"), nullptr);
     EXPECT_THAT(compiler.scriptCompileErrors,
@@ -210,10 +211,22 @@ TEST_F(ScriptCompilerTest, LimitsEndInAMessage) {
     EXPECT_EQ(Compile("void f() { int a;\n" + statements + "}"), nullptr);
     EXPECT_THAT(compiler.scriptCompileErrors,
                 ElementsAre(HasSubstr("Maximum number of lines in a function reached.")));
-    for (const std::string& deep : {sum, parentheses, std::string(100000, '-')}) {
+    for (const std::string& deep : {sum, parentheses, signs}) {
         EXPECT_EQ(Compile("void f() { int a; a = " + deep + "; }"), nullptr);
+        EXPECT_THAT(compiler.scriptCompileErrors,
+                    ElementsAre(HasSubstr("The expression is too long.")));
     }
     EXPECT_EQ(Compile("void f() { " + std::string(100000, '{') + " }"), nullptr);
+    EXPECT_THAT(compiler.scriptCompileErrors,
+                ElementsAre(HasSubstr("Maximum number of blocks inside of each other reached.")));
+    std::string parameters = "int p0";
+    for (int i = 1; i < 17; i++) {
+        parameters += ", int p" + std::to_string(i);
+    }
+    EXPECT_EQ(Compile("void f(" + parameters + ") {}"), nullptr);
+    EXPECT_THAT(
+        compiler.scriptCompileErrors,
+        ElementsAre(HasSubstr("\"f\" -> [Maximum number of parameters of a function reached.]")));
     // Definitions that multiply each other.
     std::string definitions;
     for (int i = 0; i < 60; i++) {

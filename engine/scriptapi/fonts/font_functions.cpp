@@ -37,7 +37,7 @@ std::array<uint8_t, 3> ColourFrom(const ScriptCall& call, int first) {
 
 int32_t CreateFromTrueType(ScriptCall& call) {
     constexpr int largestSize = 64, boldest = 16, widestOutline = 16, farthestShadow = 256;
-    BitmapFont* font = FontAt(call, 0);
+    BitmapFont* font = FindElement(call, 0, RunShare<ScriptFonts>(call).scriptFonts);
     const int size = call.Int(8), force = call.Int(11);
     if (font == nullptr || size < 1) {
         return 0;

@@ -455,6 +455,12 @@ TEST_F(OperationLines, AReplayLeavesTheShapePathAsItIs) {
     EXPECT_EQ(bench.shapePath, path);
 }
 
+TEST_F(OperationLines, AFullShapePathIsTold) {
+    bench.shapePath.resize(8192);
+    EXPECT_THAT(RunOperationLines(edit, Lines{"SHAPE 1 2 3"}),
+                ElementsAre("SHAPE 1 2 3: The shape path already has 8192 points."));
+}
+
 // Scripts give any words to any scene.
 TEST(Keywords, BearMissingAndWrongWords) {
     const auto run = [](const Keyword& keyword, const SampleSelection* selection) {

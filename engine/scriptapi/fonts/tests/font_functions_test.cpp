@@ -47,6 +47,8 @@ TEST(FontFunctions, AFileThatIsNoFontChangesNothing) {
     EXPECT_THAT(game.Run(R"(createFont(0, "arial.ttf", 9, 9, 9, 0, 0, 0, 100, 0, 0, 0); setFont(0);
         createFont(0, "packed.txt", 9, 9, 9, 0, 0, 0, 10, 0, 0, 0);
         LOGall(lenString(" ", 1), heightFont(1) > 60, heightFont(1) < 100);
-        LOGerror(createFontFromImage(0, "none.png", "a"));)"),
-                ElementsAre("50 1 1", "-1: Error file none.png not found."));
+        LOGerror(createFontFromImage(0, "none.png", "a"));
+        LOGerror(createFont(16, "arial.ttf", 9, 9, 9, 0, 0, 0, 10, 0, 0, 0));)"),
+                ElementsAre("50 1 1", "-1: Error file none.png not found.",
+                            testing::StartsWith("0: Overbounds (createFont in OPEN) 16")));
 }
