@@ -7,6 +7,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/projects/game_pointer.h"
 #include "editor/projects/modules.h"
+#include "editor/projects/movie_capture.h"
 #include "editor/projects/running_script.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/projects/temporary_backups.h"
@@ -276,16 +277,22 @@ void StopGame(EditorProgram& program) {
     HideStopTip(program);
 }
 
+void EndShownGame(EditorProgram& program) {
+    const ScopedValue ending(program.shares.Get<GamesToEnd>().asksNobody, true);
+    if (ModuleRunsHere(program)) {
+        StopModule(program);
+    }
+    StopGameRun(CurrentSession(program));
+    KeepTunedLight(program);
+    HideStopTip(program);
+}
+
 void StopAllGames(EditorProgram& program) {
     const ScopedValue ending(program.shares.Get<GamesToEnd>().asksNobody, true);
     StopModule(program);
-    const auto stop = [&program](Session& session) {
-        StopGameRun(session);
-        KeepTunedLight(program); // its tab is the shown one meanwhile
-    };
-    StepBackgroundGames(program, stop);
-    stop(CurrentSession(program));
-    HideStopTip(program);
+    // The tab of each is the shown one meanwhile.
+    StepBackgroundGames(program, [&program](Session&) { EndShownGame(program); });
+    EndShownGame(program);
 }
 
 void PlayGames(EditorProgram& program) {
@@ -302,7 +309,8 @@ void PlayGames(EditorProgram& program) {
 }
 
 bool PlayHiddenGames(EditorProgram& program) {
-    if (!CurrentSession(program).game->gameRunActive || !CurrentTab(program).borrowedTabs.empty()) {
+    if (!CurrentSession(program).game->gameRunActive || !CurrentTab(program).borrowedTabs.empty() ||
+        IsCapturingMovie(program)) {
         return false;
     }
     const ScopedValue foreground(program.host->input.foregroundInput, false);

@@ -24,8 +24,10 @@ void RestartGameInEditor(EditorProgram& program);
 
 // Before anything that needs the project as it is edited.
 void StopGame(EditorProgram& program);
-// And the module. Before the program ends or a tab is saved: nobody reads messages any more, and
-// threads that don't end within a second are stopped.
+// And the module that runs there, as before the tab is closed: nobody reads messages any more, and
+// threads that don't end within a second are stopped. The games of other tabs go on waiting.
+void EndShownGame(EditorProgram& program);
+// The same for all tabs, before the program ends.
 void StopAllGames(EditorProgram& program);
 
 // A share of the session: how long the last step of its game took, with the script's.
@@ -36,8 +38,8 @@ struct GameStepTime {
 // In each frame: the game of the shown tab goes on.
 void PlayGames(EditorProgram& program);
 // Before that and before the frame is drawn, which covers what they draw: those of the other tabs
-// go on with it, unless it borrowed one. They stand still while the shown project is edited. True:
-// there are some, and they may have left any state of the device.
+// go on with it, unless it borrowed one. They stand still while the shown project is edited or
+// filmed. True: there are some, and they may have left any state of the device.
 bool PlayHiddenGames(EditorProgram& program);
 
 // Of the text that the script editor shows, as the scene has it. Both tell the user the result; the

@@ -39,8 +39,10 @@ Awaited<bool> SaveTab(EditorProgram& program, int tab) {
             return;
         }
         CancelLongEdit(program);
-        StopAllGames(program);
         ShowSceneTab(program, tab);
+        EndShownGame(program);
+        EndBorrowing(program.tabs,
+                     CurrentTab(program)); // the game of another tab may have its scene
         ShowProjectTitle(program);
         SaveShownProject(program, [&program, answered](bool) {
             answered(!CurrentSession(program).project.hasChanges);
