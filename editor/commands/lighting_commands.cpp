@@ -166,7 +166,6 @@ DialogFlow AskForTracedPicture(EditorProgram& program, int id, TracedPicture kin
                              .folder = CaptureFolder(program),
                              .name = "raycast.png",
                              .patterns = "*.png",
-                             .needsExtension = true,
                              .buttons = {"Process"},
                              .preview = PreviewPictureFile};
     const FileAnswer answer = co_await Ask(question);
@@ -209,7 +208,6 @@ DialogFlow AskForMovie(EditorProgram& program) {
                              .folder = CaptureFolder(program),
                              .name = "film.movie",
                              .patterns = "*.movie",
-                             .needsExtension = true,
                              .options = {CheckField("Save as sequence", options.asPng),
                                          CheckField("Super Sampling x2", options.isSuperSampled)}};
     if (const FileAnswer answer = co_await Ask(question)) {

@@ -139,6 +139,21 @@ void SelectName(FileBrowser& browser, std::string_view name) {
     TakeSelection(browser);
 }
 
+void AddOtherFiles(FileBrowser& browser) {
+    const auto& alsoLists = browser.question.alsoLists;
+    if (!alsoLists) {
+        return;
+    }
+    for (const FolderEntry& entry :
+         ListFolder(browser.folder).value_or(std::vector<FolderEntry>())) {
+        if (!FitsPatterns(entry.name, browser.question.patterns) &&
+            FileTypeLabel(entry) == unknownFileType &&
+            alsoLists(JoinPath(browser.folder, entry.name))) {
+            browser.entries.push_back(entry);
+        }
+    }
+}
+
 bool GoToFolder(FileBrowser& browser, std::string_view path) {
     const std::string folder = ResolvePath(path);
     std::optional<std::vector<FolderEntry>> entries =
@@ -149,6 +164,7 @@ bool GoToFolder(FileBrowser& browser, std::string_view path) {
         }
         browser.folder = folder;
         browser.entries = std::move(*entries);
+        AddOtherFiles(browser);
         SelectName(browser, {});
         StartThumbnails(browser);
     } else {
@@ -197,10 +213,9 @@ std::vector<std::string> PathToSave(FileBrowser& browser) {
     const std::string& patterns = browser.question.patterns;
     std::string path = WholePath(browser, browser.name);
     const std::string pattern = patterns.substr(0, patterns.find(' '));
-    const bool isComplete = browser.question.needsExtension
-                                ? FileExtensionUpper(path) == FileExtensionUpper(pattern)
-                                : FileNameOfPath(path).find('.') != std::string::npos;
-    const bool getsExtension = !isComplete && pattern.starts_with("*.") && pattern != "*.*";
+    const bool isProposed =
+        path == ResolvePath(browser.question.name, browser.question.folder);
+    const bool getsExtension = !FitsPatterns(path, patterns) && !isProposed;
     const bool isPlainName = path == JoinPath(browser.folder, browser.name);
     if (FolderExists(path) && !(getsExtension && isPlainName)) {
         browser.name.clear();

@@ -38,10 +38,11 @@ struct FileQuestion {
     std::string title = {};
     std::string folder = {}; // where it starts; one that is missing gives the nearest above it
     std::string name = {};   // proposed, or chosen from the start; may be a whole path
-    // "*.png *.jpg"; empty: all files. A name to save under gets the first extension if it has
-    // none.
+    // "*.png *.jpg"; empty: all files. A name to save under gets the first extension if it has none
+    // of them: "house 1.2" has none. The proposed one stays as it is.
     std::string patterns = {};
-    bool needsExtension = false;           // a name to save under must have the first one
+    // Whether a file of an unknown kind is listed, too, though it doesn't fit the patterns.
+    std::function<bool(const std::string& path)> alsoLists = {};
     std::vector<std::string> buttons = {}; // empty: "Load", "Save" or "Ok"
     std::vector<Field> options = {};       // stand on the right, below the preview
     PreviewMaker preview = {};             // with it there are a preview and thumbnails

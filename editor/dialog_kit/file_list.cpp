@@ -38,6 +38,10 @@ std::vector<std::string> ExtensionsOf(std::string_view patterns) {
     return extensions.empty() ? std::vector<std::string>{"*"} : extensions;
 }
 
+bool HasExtension(std::string_view name, const std::string& extension) {
+    return extension == "*" || FileExtensionUpper(name) == extension;
+}
+
 } // namespace
 
 std::optional<std::vector<FolderEntry>> ListFolderEntries(std::string_view folder,
@@ -53,11 +57,16 @@ std::optional<std::vector<FolderEntry>> ListFolderEntries(std::string_view folde
     std::ranges::copy_if(*all, std::back_inserter(entries), &FolderEntry::isFolder);
     for (const std::string& extension : ExtensionsOf(patterns)) {
         std::ranges::copy_if(*all, std::back_inserter(entries), [&](const FolderEntry& entry) {
-            return !entry.isFolder &&
-                   (extension == "*" || FileExtensionUpper(entry.name) == extension);
+            return !entry.isFolder && HasExtension(entry.name, extension);
         });
     }
     return entries;
+}
+
+bool FitsPatterns(std::string_view name, std::string_view patterns) {
+    return std::ranges::any_of(ExtensionsOf(patterns), [&](const std::string& extension) {
+        return HasExtension(name, extension);
+    });
 }
 
 std::string_view FileTypeLabel(const FolderEntry& entry) {
@@ -70,7 +79,7 @@ std::string_view FileTypeLabel(const FolderEntry& entry) {
             return type.icon;
         }
     }
-    return "file-document";
+    return unknownFileType;
 }
 
 std::string FormatFileSize(int64_t bytes) {

@@ -18,9 +18,11 @@ constexpr std::string_view parentEntry = "..";
 // No value: the folder can't be read.
 std::optional<std::vector<FolderEntry>> ListFolderEntries(std::string_view folder,
                                                           std::string_view patterns);
+bool FitsPatterns(std::string_view name, std::string_view patterns);
 
 // The name of its icon (icons.h).
 std::string_view FileTypeLabel(const FolderEntry& entry);
+constexpr std::string_view unknownFileType = "file-document";
 
 // "999o", "1.50Ko", "12.5Mo".
 std::string FormatFileSize(int64_t bytes);

@@ -52,8 +52,8 @@ VectorView ViewOfEditor(EditorProgram& program) {
             .cameraAnimation = CurrentSession(program).game->options.cameraAnimation};
 }
 
-// The browser has asked only about the typed path, not about the completed one, nor about the
-// materials, pictures and data beside it. "Forget" leaves all files as they are.
+// The browser has asked only about the file itself, not about the materials, pictures and data
+// beside it. "Forget" leaves all files as they are.
 DialogFlow AskAndSave(EditorProgram& program, std::string typedPath, std::vector<ModelFile> files,
                       std::string remark = {}) {
     const std::string folder = FolderOfPath(typedPath);

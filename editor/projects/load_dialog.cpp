@@ -3,6 +3,7 @@
 #include "editor/dialog_kit/pictures.h"
 #include "editor/history/run_edit.h"
 #include "editor/projects/game_commands.h"
+#include "editor/projects/project_commands.h"
 #include "editor/projects/project_opening.h"
 #include "editor/projects/project_saving.h"
 #include "engine/edit/textures/texture_replacement.h"
@@ -21,6 +22,7 @@ DialogFlow ShowLoadDialog(EditorProgram& program) {
         .folder = beginsInFolder ? ProjectFolder(CurrentSession(program).project)
                                  : JoinPath(program.folders.program, "projects"),
         .patterns = projectFilePatterns,
+        .alsoLists = IsProjectFile, // those that were saved without an ending
         .options =
             {CheckField("Replace Textures", replacesTextures).OnChange([&] { options = {}; }),
              CheckField("Textures Downgrade", options.textureDowngrade).When(opensProject),

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "editor/projects/modules.h"
+#include "engine/scene/projects/project_header.h"
+#include "platform/files/file_streams.h"
 #include "platform/ui/messages.h"
 
 namespace {
@@ -11,12 +13,20 @@ bool IsBank(const std::string& path) {
     return FileExtensionUpper(path) == "BANK";
 }
 
-bool IsProjectFile(const std::string& path) {
-    const std::string extension = FileExtensionUpper(path);
-    return extension == "OVQ" || extension == "OVQVR" || IsBank(path);
+bool BeginsAsProject(const std::string& path) {
+    std::array<uint8_t, projectHeaderSize> bytes = {};
+    ProjectHeader header;
+    std::string error;
+    return FileReader(path).Read(bytes.data(), bytes.size()) &&
+           ReadProjectHeader(header, bytes, error);
 }
 
 } // namespace
+
+bool IsProjectFile(const std::string& path) {
+    const std::string extension = FileExtensionUpper(path);
+    return extension == "OVQ" || extension == "OVQVR" || IsBank(path) || BeginsAsProject(path);
+}
 
 void DoOpenDroppedFiles(EditorProgram& program, const std::vector<std::string>& paths) {
     if (RefuseInModuleMode(program)) {

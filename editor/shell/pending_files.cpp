@@ -44,8 +44,7 @@ Outcome AddTextureFile(Edit& edit, const std::string& path) {
 }
 
 void OpenPendingFile(EditorProgram& program, const std::string& path) {
-    const std::string ending = FileExtensionUpper(path);
-    if (ending == "OVQ" || ending == "OVQVR" || ending == "BANK") {
+    if (IsProjectFile(path)) {
         DoOpenDroppedFiles(program, {path});
     } else if (IsModelFile(path)) {
         ImportDroppedModels(program, {path});

@@ -124,21 +124,23 @@ TEST_F(FileBrowserTest, SavingAddsTheExtensionAndAsksBeforeItOverwrites) {
 }
 
 TEST_F(FileBrowserTest, ExtensionsOfTypedNames) {
-    ASSERT_TRUE(MakeFolder(folder + "/level")); // of an exported model
+    ASSERT_TRUE(MakeFolder(folder + "/v2.0") &&
+                MakeFolder(folder + "/level")); // of an exported model
     struct Case {
         const char* typed;
-        bool needsExtension;
+        const char* patterns;
         const char* saved;
     };
-    for (const Case& c : {Case{"view.1", true, "view.1.png"},
-                          {"view.PNG", true, "view.PNG"},
-                          {"view", true, "view.png"},
-                          {"level", false, "level.png"},
-                          {"view.1", false, "view.1"}}) {
-        OpenFileBrowser({.choice = FileChoice::Save,
-                         .folder = folder,
-                         .patterns = "*.png",
-                         .needsExtension = c.needsExtension},
+    constexpr const char* projects = "*.ovq *.ovqvr *.bank";
+    for (const Case& c : {Case{"view.PNG", "*.png", "view.PNG"},
+                          {"view", "*.png", "view.png"},
+                          {"level", "*.png", "level.png"},
+                          {"House 1.2", projects, "House 1.2.ovq"},
+                          {"v1.0.ovq", projects, "v1.0.ovq"},
+                          {"new.BANK", projects, "new.BANK"},
+                          {"v2.0/house", projects, "v2.0/house.ovq"},
+                          {"any.1", "", "any.1"}}) {
+        OpenFileBrowser({.choice = FileChoice::Save, .folder = folder, .patterns = c.patterns},
                         [this](FileAnswer given) { answer = given; });
         TopDialog()->Enter(nameEdit, c.typed);
         TopDialog()->Press(ok);
