@@ -294,6 +294,16 @@ bool ReplacesFile(EditorProgram& program, const std::string& path) {
            FindPackedPath(CurrentScene(program), place.name) != nullptr;
 }
 
+// That are there already. The user is asked before what others have written there goes.
+std::vector<KnownFile> FilesOfShownShader(EditorProgram& program) {
+    const EffectEditor& file = File(program);
+    std::vector<KnownFile> files = {file.written};
+    if (PlaceOfEffect(program, file.written.path).isCopy) {
+        files.push_back(file.beside);
+    }
+    return files;
+}
+
 // A packed effect and the file beside the project stay the same.
 void SaveInProject(EditorProgram& program, const std::string& path, const CodeFile& file) {
     const EffectPlace place = PlaceOfEffect(program, path);
@@ -339,8 +349,11 @@ void WriteShownShader(EditorProgram& program, const std::string& path) {
     }
     Shader(program).fileRevision = Shader(program).source.document.revision;
     file.hasUnsavedText = false;
-    file.writtenPath = path;
+    file.written = KnowFile(path);
     SaveInProject(program, path, text);
+    if (const EffectPlace place = PlaceOfEffect(program, path); place.isCopy) {
+        file.beside = KnowFile(place.beside);
+    }
     Session& session = CurrentSession(program);
     session.project.hasChanges |= TakeBackExtractedFiles(CurrentScene(program));
     if (session.game->gameRunActive) {
@@ -393,10 +406,15 @@ void CompileShownShader(EditorProgram& program) {
 DialogFlow SaveShownShader(EditorProgram& program) {
     SyncText(program);
     const std::string path = File(program).currentEffectFilePath;
-    if (path == File(program).writtenPath || !ReplacesFile(program, path) ||
-        co_await AskQuestion(
+    bool mayWrite = true;
+    if (path == File(program).written.path) {
+        mayWrite = co_await AskToReplace(FilesOfShownShader(program), program.folders.backups);
+    } else if (ReplacesFile(program, path)) {
+        mayWrite = co_await AskQuestion(
             "Overwrite ?",
-            "Are you sure you want overwrite the specified file ?\n" + FileNameOfPath(path))) {
+            "Are you sure you want overwrite the specified file ?\n" + FileNameOfPath(path));
+    }
+    if (mayWrite) {
         WriteShownShader(program, path);
     }
 }

@@ -2,7 +2,9 @@
 
 #include <limits>
 
+#include "editor/dialog_kit/file_browser.h"
 #include "editor/dialog_kit/form.h"
+#include "editor/dialog_kit/known_files.h"
 #include "editor/history/run_edit.h"
 #include "editor/history/undo_history.h"
 #include "editor/state/editor_program.h"
@@ -32,10 +34,24 @@ std::vector<std::string> LinesOfText(std::string_view text) {
     return lines;
 }
 
-void SaveJournalText(EditorProgram& program, std::string_view text) {
+// A tab's share.
+struct SavedJournal {
+    KnownFile file;
+};
+
+DialogFlow SaveJournalText(EditorProgram& program, std::string text) {
     const std::string path = JoinPath(WorkFolder(CurrentSession(program).project), "script.txt");
-    ShowMessageText(program, SaveTextFile(path, text) ? "Saved as \"" + path + "\"."
-                                                      : "\"" + path + "\" can't be written.");
+    KnownFile& saved = CurrentEditor(program).shares.Get<SavedJournal>().file;
+    const bool mayWrite = saved.path == path
+                              ? co_await AskToReplace({saved}, program.folders.backups)
+                              : co_await AskToOverwrite(path);
+    if (!mayWrite) {
+        co_return;
+    }
+    const bool isSaved = SaveTextFile(path, text);
+    saved = isSaved ? KnowFile(path) : saved;
+    ShowMessageText(program,
+                    isSaved ? "Saved as \"" + path + "\"." : "\"" + path + "\" can't be written.");
 }
 
 // What was typed last, for the next time.

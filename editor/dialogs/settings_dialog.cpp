@@ -160,6 +160,10 @@ void Apply(EditorProgram& program, int id, const Choices& choices, const EditorS
     settings.treeShadows = choices.scene.treeShadows;
     settings.shadowsInLightmap = choices.scene.shadowsInLightmaps;
     session.workbench->ghostOption = choices.booleanGhosts;
+    const ErlSettings erl = session.workbench->shares.Get<ErlSettings>();
+    for (const auto& tab : program.tabs.tabs) {
+        tab->session->workbench->shares.Get<ErlSettings>() = erl;
+    }
     if (settings.objectsDirectory != before.objectsDirectory) {
         session.project.startFolder = settings.objectsDirectory;
         BeginImportsIn(program, settings.objectsDirectory);

@@ -50,15 +50,19 @@ std::string FindEffectFile(Session& session, std::string_view name) {
     if (editor.extractedFiles == nullptr) {
         editor.extractedFiles = std::make_shared<TemporaryFolder>(session.folders.cache);
     }
+    editor.beside =
+        KnowFile(ResolvePathInside(ProjectFolder(session.project), StoredPathOf(*file.packed)));
     return ExtractPackedFile(scene, file.packed->path, editor.extractedFiles->Path());
 }
 
 bool ReadEffectFile(EffectEditor& editor, const std::string& path) {
+    KnownFile written = KnowFile(path); // before it is read: what comes between is a change
     const std::optional<CodeFile> file = ReadCodeFile(path);
     if (!file) {
         return false;
     }
-    editor.currentEffectFilePath = editor.writtenPath = path;
+    editor.currentEffectFilePath = path;
+    editor.written = std::move(written);
     LoadShaderEditorText(editor, file->text);
     editor.isUtf8 = file->isUtf8;
     return true;

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "editor/dialog_kit/known_files.h"
 #include "engine/render/effect_sources.h"
 #include "platform/files/program_folders.h"
 
@@ -17,7 +18,8 @@ struct Session;
 // The session's share.
 struct EffectEditor {
     std::string currentEffectFilePath; // that the text will be saved to
-    std::string writtenPath; // that it was read from or saved to last; empty: it is in no file yet
+    KnownFile written; // that it was read from or saved to last; no path: it is in no file yet
+    KnownFile beside;  // of a packed one: the file beside the project, which is saved with it
     std::string text;
     bool isUtf8 = false; // the file; see ReadCodeFile
     bool hasUnsavedText = false;

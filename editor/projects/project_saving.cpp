@@ -1,12 +1,11 @@
 #include "editor/projects/project_saving.h"
 
 #include <algorithm>
-#include <array>
-#include <cstdio>
 #include <filesystem>
 #include <utility>
 
 #include "editor/dialog_kit/file_browser.h"
+#include "editor/dialog_kit/known_files.h"
 #include "editor/dialog_kit/progress_dialog.h"
 #include "editor/history/gestures.h"
 #include "editor/projects/game_commands.h"
@@ -27,6 +26,7 @@
 #include "engine/game/scene_render.h"
 #include "engine/image/picture_files.h"
 #include "engine/image/png.h"
+#include "engine/io/checksum.h"
 #include "engine/scene/baking/shadowed_copies.h"
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/packed_files.h"
@@ -35,16 +35,12 @@
 #include "platform/files/files.h"
 #include "platform/files/growing_files.h"
 #include "platform/jobs/run_in_memory.h"
-#include "platform/system/machine.h"
 #include "platform/ui/application.h"
 #include "platform/ui/messages.h"
 
 namespace {
 
 constexpr int saveWithFilesButton = 1;
-
-// Folders of the backups whose names go on with a time.
-constexpr std::string_view replacedPrefix = "replaced ";
 
 struct SaveChoices {
     std::string path = {};
@@ -118,6 +114,7 @@ ReferencedFiles FilesOfGame(EditorProgram& program, const SaveChoices& choices) 
 
 // What a save has done with the packed files, by their names.
 struct FileNews {
+    std::vector<std::string> chosen;  // packed because the user said so
     RenewedFiles changed;             // and new ones that can't be packed
     std::vector<std::string> written; // by the game itself: they aren't packed any more
     std::vector<std::string> tooMuch; // there is no room for what they have become
@@ -145,6 +142,9 @@ std::string TextOf(const FileNews& news) {
 void PackFiles(EditorProgram& program, const SaveChoices& choices, FileNews& news) {
     Session& session = CurrentSession(program);
     SceneRecord& scene = CurrentScene(program);
+    if (choices.renewsFiles) {
+        news.chosen = FindFilesThatSeemNewer(session);
+    }
     SettleFilesThatSeemNewer(session, choices.renewsFiles);
     auto& [renewed, unpackable] = news.changed = RenewPackedFiles(session);
     if (!choices.withFiles) {
@@ -161,18 +161,15 @@ void PackFiles(EditorProgram& program, const SaveChoices& choices, FileNews& new
     }
 }
 
-// Of what others had written in the place of a project. The newest ones stay.
-void RemoveOldReplacedFiles(const std::string& backups) {
-    constexpr size_t kept = 10;
-    std::vector<FolderEntry> folders =
-        ListFolder(backups).value_or(std::vector<FolderEntry>()); // by name, thus by time
-    std::erase_if(folders, [](const FolderEntry& entry) {
-        return !entry.isFolder || !entry.name.starts_with(replacedPrefix);
-    });
-    for (size_t i = 0; i + kept < folders.size(); i++) {
-        std::error_code error;
-        std::filesystem::remove_all(JoinPath(backups, folders[i].name), error);
+// There is no room for them now. Their content counts from now on, so that games read them, and a
+// later save packs them.
+void LeaveChosenFilesBeside(EditorProgram& program, const std::vector<std::string>& names) {
+    for (PackedFile& file : CurrentScene(program).packedFiles) {
+        if (!file.checksumBeside && std::ranges::count(names, StoredPathOf(file)) > 0) {
+            file.checksumBeside = ChecksumOf(file.data);
+        }
     }
+    SettleFilesThatSeemNewer(CurrentSession(program), false); // the others
 }
 
 bool WriteWithProgress(EditorProgram& program, const SaveChoices& choices, std::string& error) {
@@ -203,9 +200,12 @@ bool SaveAndPack(EditorProgram& program, const SaveChoices& choices, FileNews& n
     std::string error = "There is not enough memory for the files.";
     bool saved = RunInMemory([&] { PackFiles(program, choices, news); }) &&
                  WriteWithProgress(program, choices, error);
-    if (!saved && !choices.withFiles && !news.changed.renewed.empty()) { // the work may have room
+    const bool hasGrown = !news.changed.renewed.empty() || !news.chosen.empty();
+    if (!saved && !choices.withFiles && hasGrown) { // the work may have room
         packed = packedBefore;
+        LeaveChosenFilesBeside(program, news.chosen);
         news.tooMuch = std::exchange(news.changed.renewed, {});
+        news.tooMuch.insert(news.tooMuch.end(), news.chosen.begin(), news.chosen.end());
         saved = WriteWithProgress(program, choices, error);
     }
     if (!saved) {
@@ -227,7 +227,7 @@ std::string ProblemsQuestion(EditorProgram& program, const SaveChoices& choices)
 
 // Also chooses where the old file is copied to. The next saves replace the usual backup, so what
 // somebody else has written, another program or another tab, goes to a folder of its own.
-std::string ReplacingQuestion(EditorProgram& program, SaveChoices& choices) {
+std::string QuestionOfOthersWork(EditorProgram& program, SaveChoices& choices) {
     Session& session = CurrentSession(program);
     const ProjectFile& file = SessionShare<ProjectFile>(session);
     const std::optional<int64_t> changeTime = FileChangeTime(choices.path);
@@ -239,15 +239,12 @@ std::string ReplacingQuestion(EditorProgram& program, SaveChoices& choices) {
     if (!changeTime || isKnown) {
         return {};
     }
-    folder = JoinPath(folder, std::string(replacedPrefix) + TimeText());
+    folder = FolderOfReplaced(folder);
     choices.options.needsBackup = isOwn;
     if (!isOwn) {
         return {}; // the dialog has asked
     }
-    return choices.path +
-           "\n\nhas changed since it was opened here. If you replace it, its copy goes "
-           "to the folder\n\n" +
-           folder + "\n\nor, if that is read-only or full, to one of this name beside the project.";
+    return ReplacingQuestion(choices.path, folder);
 }
 
 // Of packed files, which the user may want in their place.
@@ -295,7 +292,7 @@ DialogFlow Save(EditorProgram& program, SaveChoices choices, SavingEnded ended) 
         choices.renewsFiles =
             !question.empty() && co_await AskQuestion(title, question, "Pack them", "Keep");
         FileNews news;
-        saved = co_await AskQuestion(title, ReplacingQuestion(program, choices), "Replace") &&
+        saved = co_await AskQuestion(title, QuestionOfOthersWork(program, choices), "Replace") &&
                 SaveAndPack(program, choices, news);
         if (const std::string text = TextOf(news); saved && !text.empty()) {
             co_await TellNews(program, text);
@@ -409,14 +406,6 @@ DialogFlow AskAndSave(EditorProgram& program, SavingEnded ended) {
 }
 
 } // namespace
-
-std::string TimeText() {
-    const DateTime now = LocalNow();
-    std::array<char, 64> text = {};
-    std::snprintf(text.data(), text.size(), "%04d-%02d-%02d %02d.%02d.%02d", now.year, now.month,
-                  now.day, now.hour, now.minute, now.second);
-    return text.data();
-}
 
 void ShowSaveDialog(EditorProgram& program, SavingEnded ended) {
     StopGame(program);

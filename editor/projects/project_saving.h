@@ -14,9 +14,6 @@ struct ProjectSaveOptions;
 
 constexpr const char* projectFilePatterns = "*.ovq *.ovqvr *.bank";
 
-// For names of folders, and for notes: 2026-12-28 18.40.55
-std::string TimeText();
-
 // Called at the end with whether the file was written.
 using SavingEnded = std::function<void(bool saved)>;
 

@@ -13,6 +13,7 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/shape_path.h"
 #include "engine/edit/textures/stock_textures.h"
+#include "engine/formats/erl/erl_files.h"
 #include "engine/game/game_playing.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/script_callbacks.h"
@@ -174,6 +175,7 @@ bool CreateScene(EditorProgram& program) {
         session.workbench->banks = shown.workbench->banks;
         session.workbench->shares.Get<StockTextures>() =
             shown.workbench->shares.Get<StockTextures>();
+        session.workbench->shares.Get<ErlSettings>() = shown.workbench->shares.Get<ErlSettings>();
         session.workbench->ghostOption = shown.workbench->ghostOption;
         session.project.startFolder = ProjectFolder(shown.project);
         scene.shadersMethod = shown.scenes->mainScene->shadersMethod;

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "editor/dialog_kit/dialog_flow.h"
+#include "editor/dialog_kit/known_files.h"
 #include "editor/history/done_steps.h"
 #include "editor/history/run_edit.h"
 #include "editor/history/undo_history.h"
@@ -366,7 +367,7 @@ std::string OpenLostProject(EditorProgram& program, const LostProject& lost) {
         if (name.starts_with("/") || !OpenEffectFile(session, name)) {
             effect.currentEffectFilePath = ResolvePath(name, ProjectFolder(session.project));
         }
-        effect.writtenPath.clear(); // the file may be newer: saving asks
+        effect.written = {}; // the file may be newer: saving asks
         LoadShaderEditorText(effect, NoteOf(lost, effectTextNote));
         effect.isUtf8 = NoteOf(lost, effectUtf8Note) == "1";
         effect.hasUnsavedText = true;

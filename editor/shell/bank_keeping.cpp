@@ -4,12 +4,14 @@
 #include <chrono>
 #include <utility>
 
+#include "editor/dialog_kit/known_files.h"
 #include "editor/history/done_steps.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/files/bank_files.h"
 #include "engine/edit/textures/stock_textures.h"
 #include "engine/session/game_run.h"
+#include "platform/files/files.h"
 
 namespace {
 
@@ -20,9 +22,25 @@ struct KeptBanks {
     std::array<const Object3D*, bankCount> objects = {}; // they are only compared
     std::array<uint64_t, bankCount> shapes = {};
     std::array<bool, bankCount> failed = {}; // they aren't in their files yet
+    std::array<KnownFile, bankCount> files = {};
     Clock::time_point nextTry = {};
     bool hasPlayed = false; // new objects may stand where old ones did
 };
+
+// Another editor may have stored an object there since. False: it can't be kept.
+bool KeepBankOfOthers(EditorProgram& program, const KnownFile& file, int bank) {
+    if (!HasChangedSince(file) || FileSize(file.path) == 0) { // it was emptied
+        return true;
+    }
+    const std::string folder =
+        KeepReplacedFile(file.path, FolderOfReplaced(program.folders.backups));
+    if (!folder.empty()) {
+        ShowMessageText(program, "Another editor had stored an object in bank " +
+                                     std::to_string(bank + 1) + ". Its file is now in the folder " +
+                                     folder);
+    }
+    return !folder.empty();
+}
 
 } // namespace
 
@@ -30,6 +48,7 @@ void ReadBankFiles(EditorProgram& program) {
     Workbench& bench = *CurrentSession(program).workbench;
     KeptBanks& kept = program.shares.Get<KeptBanks>();
     for (int bank = 0; auto& mesh : bench.banks->bankObjects) {
+        kept.files[bank] = KnowFile(BankPath(program.folders.data, bank));
         std::map<int, StockTexture> textures;
         mesh = ReadStartBank(program.folders.data, program.folders.program, bank, textures);
         if (mesh != nullptr) {
@@ -64,8 +83,10 @@ void WriteBankFiles(EditorProgram& program, bool isEnding) {
         }
         const std::map<int, StockTexture> textures =
             TexturesOfStock(CurrentScene(program), bench, *mesh);
-        kept.failed[bank] = !WriteObjectBank(program.folders.data, bank, *mesh, &textures);
+        kept.failed[bank] = !KeepBankOfOthers(program, kept.files[bank], bank) ||
+                            !WriteObjectBank(program.folders.data, bank, *mesh, &textures);
         if (!kept.failed[bank]) {
+            kept.files[bank] = KnowFile(BankPath(program.folders.data, bank));
             continue;
         }
         kept.nextTry = Clock::now() + std::chrono::seconds(5);

@@ -57,28 +57,28 @@ ShaderDebugger::ShaderDebugger(std::string path, ShaderModel model)
     : window({.draw = [this] { Draw(); },
               .key = [this](const KeyEvent& event, const HeldKeys& held) { PressKey(event, held); },
               .closing = [this] { return MayClose(); }}),
-      sourcePath(std::move(path)),
+      file(KnowFile(std::move(path))),
       model(model),
       verdict(helpText) {
     source.rules = shaderSourceRules;
     message.rules.isReadOnly = true;
-    const std::optional<CodeFile> file = ReadCodeFile(sourcePath);
-    SetEditorText(source, file ? file->text : "");
-    isUtf8 = file && file->isUtf8;
+    const std::optional<CodeFile> code = ReadCodeFile(file.path);
+    SetEditorText(source, code ? code->text : "");
+    isUtf8 = code && code->isUtf8;
     savedRevision = checkedRevision = source.document.revision;
-    if (file) {
+    if (code) {
         ShowVerdict();
         checkTimer = Timer(
             firstCheckMilliseconds, [this] { CheckEffectSyntax(); }, true);
-    } else if (sourcePath.empty()) {
+    } else if (file.path.empty()) {
         ShowMessageText("Name an effect file after the program's name.", false);
     } else {
-        ShowMessageText("The file can't be read: " + sourcePath, false);
+        ShowMessageText("The file can't be read: " + file.path, false);
     }
 }
 
 bool ShaderDebugger::Open(std::string& error) {
-    return window.Open("Vornak 2.0 Shader Debugger : " + sourcePath, windowHeight, widthOfHeight,
+    return window.Open("Vornak 2.0 Shader Debugger : " + file.path, windowHeight, widthOfHeight,
                        error);
 }
 
@@ -137,14 +137,20 @@ void ShaderDebugger::CompileEditedEffect() {
     window.SetPointer(PointerShape::Arrow);
 }
 
-bool ShaderDebugger::SaveSource() {
+DialogFlow ShaderDebugger::SaveSource(std::function<void()> saved) {
+    if (!co_await AskToReplace({file}, window.folders.backups)) {
+        co_return;
+    }
     const bool isSaved =
-        !sourcePath.empty() && SaveCodeFile(sourcePath, {source.document.text, isUtf8});
+        !file.path.empty() && SaveCodeFile(file.path, {source.document.text, isUtf8});
     if (isSaved) {
+        file = KnowFile(file.path);
         savedRevision = source.document.revision;
     }
-    ShowMessageText(isSaved ? "Saved !" : "The file can't be written: " + sourcePath, isSaved);
-    return isSaved;
+    ShowMessageText(isSaved ? "Saved !" : "The file can't be written: " + file.path, isSaved);
+    if (isSaved && saved) {
+        saved();
+    }
 }
 
 void ShaderDebugger::ShowVerdict() {
@@ -199,8 +205,10 @@ bool ShaderDebugger::MayClose() {
                  .buttons = {"Save", "Drop them", "Go on"}},
                 [this](int button) {
                     losesText = button == 1;
-                    if (losesText || (button == 0 && SaveSource())) {
+                    if (losesText) {
                         window.Close();
+                    } else if (button == 0) {
+                        SaveSource([this] { window.Close(); });
                     }
                 });
     return false;

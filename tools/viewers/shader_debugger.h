@@ -3,9 +3,11 @@
 // Edits one effect file. Above stands the source, below what the compilers say about it: a while
 // after each edit whether the text is understood, and on F7 whether shaders can be made of it.
 
+#include <functional>
 #include <string>
 
 #include "editor/code/panes/text_pane.h"
+#include "editor/dialog_kit/known_files.h"
 #include "platform/ui/application.h"
 #include "tools/viewers/tool_window.h"
 
@@ -25,8 +27,9 @@ public:
 
     void CheckEffectSyntax();
     void CompileEditedEffect();
-    // False: the file could not be written, which the message says.
-    bool SaveSource();
+    // Asks before it replaces what another program has written meanwhile. The message says what has
+    // become of it.
+    DialogFlow SaveSource(std::function<void()> saved = {});
     void ShowVerdict(); // again, after another message
     bool HasUnsavedText() const { return source.document.revision != savedRevision; }
 
@@ -39,7 +42,7 @@ private:
     void Draw();
     bool MayClose();
 
-    std::string sourcePath;
+    KnownFile file;
     bool isUtf8 = false; // the file
     ShaderModel model;
     std::string verdict;     // what was found out last about the text; at first the help

@@ -7,7 +7,10 @@
 #include "editor/dialogs/settings_dialog.h"
 #include "editor/history/undo_history.h"
 #include "editor/projects/new_scene.h"
+#include "editor/projects/scene_tabs.h"
 #include "editor/projects/tests/editor_fixture.h"
+#include "engine/edit/core/workbench.h"
+#include "engine/formats/erl/erl_files.h"
 #include "engine/scene/name_tags.h"
 #include "platform/ui/dialog.h"
 
@@ -71,10 +74,16 @@ TEST_F(ObjectDialogsTest, SettingsCountAtOnce) {
     std::optional<std::string> path;
     Keep(AskForPictureFile(program), path);
     TopDialog()->PressEscape();
+    ASSERT_TRUE(CreateScene(program));
     ShowSettingsDialog(program, 296);
     TopDialog()->Enter(TopDialog()->IdOf("Texture Directory"), program.folders.program);
     TopDialog()->Drag(TopDialog()->IdOf("pixels:"), 3);
+    TopDialog()->Enter(TopDialog()->IdOf("Resolution:"), "200");
     Press("Ok");
+    ASSERT_TRUE(CreateScene(program));
+    for (const auto& tab : program.tabs.tabs) {
+        EXPECT_EQ(tab->session->workbench->shares.Get<ErlSettings>().erlResolution, 200);
+    }
     EXPECT_EQ(Scene().lightmapSize, 64);
     StartNewProject(program, {});
     EXPECT_EQ(Scene().lightmapSize, 64);

@@ -143,9 +143,20 @@ TEST_F(ProjectSavingTest, PackedFilesThatHaveGrownTooLargeStayAsTheyWere) {
     StartGame();
     ASSERT_TRUE(Save(game, true));
     ASSERT_EQ(Scene().packedFiles.size(), 1u);
-    for (const uintmax_t size : {uintmax_t{2 * room}, uintmax_t{2300} << 20}) {
-        SCOPED_TRACE(size);
-        SetFilmSize(size);
+    struct Case {
+        const char* name;
+        uintmax_t size;
+        bool isOfEarlierVersion = false; // "Pack them" brings it
+    };
+    for (const Case& c : {Case{"full disk", 2 * room}, Case{"too large", uintmax_t{2300} << 20},
+                          Case{"chosen", 2 * room, true}}) {
+        SCOPED_TRACE(c.name);
+        SetFilmSize(c.size);
+        if (c.isOfEarlierVersion) {
+            Scene().packedFiles[0].checksumBeside.reset();
+            std::filesystem::last_write_time(
+                film, std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
+        }
         const FullDisk fullDisk(room);
         Work();
         EXPECT_TRUE(Save(game, false));
@@ -153,4 +164,6 @@ TEST_F(ProjectSavingTest, PackedFilesThatHaveGrownTooLargeStayAsTheyWere) {
         EXPECT_EQ(SavedX(game), Scene().worldObjects[0]->x);
         EXPECT_EQ(Scene().packedFiles[0].data.size(), 10u);
     }
+    EXPECT_TRUE(Save(game, false)) << "there is room again";
+    EXPECT_EQ(Scene().packedFiles[0].data.size(), size_t{2 * room});
 }

@@ -293,7 +293,7 @@ TEST_F(TemporaryBackupsTest, HoldTextsOfPackedEffects) {
     EXPECT_EQ(effect.text, "[SHADER]");
     EXPECT_EQ(FileNameOfPath(effect.currentEffectFilePath), "sea.shd");
     EXPECT_TRUE(FileExists(effect.currentEffectFilePath)) << effect.currentEffectFilePath;
-    EXPECT_EQ(effect.writtenPath, "") << "saving would replace a newer file unasked";
+    EXPECT_EQ(effect.written.path, "") << "saving would replace a newer file unasked";
 }
 
 // The scene is the game's meanwhile, but what is typed is the user's work.

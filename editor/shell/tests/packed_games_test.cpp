@@ -20,6 +20,7 @@
 #include "engine/session/game_host.h"
 #include "engine/session/game_run.h"
 #include "engine/sound/tests/test_sounds.h"
+#include "platform/basics/text_scan.h"
 
 namespace {
 
@@ -178,6 +179,17 @@ TEST_F(PackedGames, HaveFilesThatChangeWhileSavingAsks) {
     EXPECT_THAT(PlayedVersions(), ElementsAre(2, 2, 2, 2));
 }
 
+// Who adds a file by hand sees no difference as long as it lies beside the project.
+TEST_F(PackedGames, FindTheirFilesInAnyLetterCase) {
+    WriteFiles(1, std::chrono::hours(1));
+    SaveWithFiles();
+    for (PackedFile& file : Scene().packedFiles) {
+        file.path = UpperCaseText(file.path);
+    }
+    RemoveFiles();
+    EXPECT_THAT(PlayedVersions(), ElementsAre(1, 1, 1, 1));
+}
+
 TEST_F(PackedGames, TakeEffectsFromTheirEditor) {
     constexpr std::chrono::hours hour(1);
     WriteFiles(1, hour);
@@ -195,6 +207,13 @@ TEST_F(PackedGames, TakeEffectsFromTheirEditor) {
     EXPECT_THAT(PlayedVersions(), ElementsAre(1, 2, 1, 1));
     SaveWithFiles();
     EXPECT_THAT(PlayedVersions(), ElementsAre(1, 2, 1, 1));
+
+    // What another program has made of the file beside the project is lost by no save of the copy.
+    ASSERT_TRUE(SaveTextFile(Path("tint.shd"), "theirs"));
+    saveAs(effect.currentEffectFilePath, 3);
+    ASSERT_NE(TopDialog(), nullptr);
+    TopDialog()->Press(TopDialog()->IdOf("Forget"));
+    EXPECT_EQ(ReadTextFile(Path("tint.shd")), "theirs");
 
     // Under the name of another one, beside the project and among the packed copies.
     ASSERT_TRUE(SaveTextFile(Path("sea.shd"), "sea"));

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "editor/commands/tests/command_fixture.h"
+#include "editor/dialog_kit/file_browser.h"
 #include "editor/history/typed_lines.h"
 #include "editor/history/undo_history.h"
 #include "editor/panels/texture_gallery.h"
@@ -11,6 +12,7 @@
 #include "editor/projects/movie_capture.h"
 #include "editor/projects/new_scene.h"
 #include "editor/projects/project_saving.h"
+#include "editor/projects/scene_tab_bar.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/shell/bank_keeping.h"
 #include "editor/shell/context_menu.h"
@@ -720,6 +722,30 @@ TEST_F(Shell, DroppedPicturesBecomeTexturesAndTheRestIsTold) {
     EXPECT_EQ(CountTextureSlots(Scene()), count);
 }
 
+TEST_F(Shell, ProjectsThatWereSavedWithoutAnEndingAreFound) {
+    const std::string path = JoinPath(folder.Path(), "House 1.2");
+    std::string error;
+    ASSERT_TRUE(SaveTextFile(JoinPath(folder.Path(), "Notes 1.2"), std::string(1000, 'x')));
+    ASSERT_TRUE(SaveProjectNow(program, path, {}, error)) << error;
+    program.settings.recentFiles[0] = path;
+    RunCommand(CommandId::Load);
+    constexpr int fileList = 1026;
+    std::string listed;
+    for (int i = 0; i < TopDialog()->ItemCount(fileList); i++) {
+        listed += TopDialog()->ItemText(fileList, i) + "\n";
+    }
+    EXPECT_NE(listed.find("House 1.2"), std::string::npos) << listed;
+    EXPECT_EQ(listed.find("Notes"), std::string::npos) << listed;
+    TopDialog()->PressEscape();
+
+    StartNewProject(program, {});
+    ProcessPendingFiles(program, {path}); // as from the command line
+    while (program.opening != nullptr) {
+        HandleWaitingEvents();
+    }
+    EXPECT_EQ(CurrentSession(program).project.path, path) << TakeMessages();
+}
+
 TEST_F(Shell, ADroppedPictureTakesThePlaceOfTheFirstBlankTexture) {
     const std::string picture = JoinPath(folder.Path(), "a.png");
     ImageBuffer image;
@@ -818,6 +844,47 @@ TEST_F(Shell, AFilmCountsItsFrames) {
     StartMovieCapture(program, {.path = JoinPath(path, "no folder")});
     EXPECT_FALSE(Plays());
     EXPECT_NE(TakeMessages(), "");
+}
+
+// Whatever the user does there.
+TEST_F(Shell, AGameWaitsBehindAnotherTab) {
+    Scene().keyframeTrack = {};
+    Scene().scripts[0] =
+        "void OPEN() {} void CLOSE() {} void LOOP() { setAddedXYZ(0, getAddX(0) + 1, 0, 0); }";
+    ASSERT_TRUE(CompileProjectScript(CurrentSession(program), compileShownScript));
+    Type({f3});
+    ASSERT_TRUE(Plays()) << TakeMessages();
+    Frame();
+    Frame();
+    const Session& game = CurrentSession(program);
+    const Object3D& moved = *Scene().addedObjects[0];
+    const float place = moved.x;
+    ASSERT_TRUE(CreateScene(program));
+    ShowSceneTab(program, 1);
+    Frame();
+
+    const std::string film = JoinPath(folder.Path(), "a.movie");
+    StartMovieCapture(program, {.path = film});
+    for (int i = 0; i < 4; i++) {
+        Frame();
+    }
+    EXPECT_TRUE(IsCapturingMovie(program)) << TakeMessages();
+    Type({f3});
+    Frame();
+    EXPECT_TRUE(game.game->gameRunActive);
+    EXPECT_EQ(moved.x, place) << "while a film is made";
+
+    CurrentSession(program).project.hasChanges = true;
+    DoCloseSceneTab(program, 1);
+    ASSERT_NE(TopDialog(), nullptr);
+    TopDialog()->Press(TopDialog()->IdOf("Save"));
+    ASSERT_TRUE(AnswerFileQuestion({JoinPath(folder.Path(), "closed")}));
+    ASSERT_EQ(program.tabs.tabs.size(), 1U);
+    EXPECT_TRUE(game.game->gameRunActive);
+    EXPECT_EQ(moved.x, place) << "while a tab is closed";
+    Frame();
+    EXPECT_GT(moved.x, place);
+    StopAllGames(program);
 }
 
 // Thirty pictures a second, up to the last key or, of a loop, to the first one again.
@@ -1047,6 +1114,20 @@ TEST_F(Shell, WritesTheBanksThatAGameHasFilledAnew) {
     ASSERT_NE(filled, nullptr);
     EXPECT_EQ(filled->vertices[0].x, 7);
     EXPECT_EQ(ReadObjectBank(folder.Path(), 1), nullptr);
+
+    // What another editor has stored meanwhile is kept.
+    TakeMessages();
+    Object3D theirs;
+    CreateBoxMesh(theirs, 9, 9, 9);
+    ASSERT_TRUE(WriteObjectBank(folder.Path(), 0, theirs));
+    const auto file = ReadTextFile(BankPath(folder.Path(), 0));
+    banks[0] = std::make_unique<Object3D>();
+    CreateBoxMesh(*banks[0], 2, 2, 2);
+    WriteBankFiles(program);
+    const std::string told = TakeMessages(), start = "Its file is now in the folder ";
+    ASSERT_NE(told.find(start), std::string::npos) << told;
+    const std::string copies = told.substr(told.find(start) + start.size());
+    EXPECT_TRUE(ReadTextFile(BankPath(copies.substr(0, copies.find('\n')), 0)) == file);
 }
 
 TEST_F(Shell, WritesABankAgainThatHadNoRoom) {

@@ -19,10 +19,6 @@ namespace {
 constexpr int64_t storedVertexSize = 20, storedKeyVertexSize = 12, storedFaceSize = 32;
 constexpr int texturesMark = 2030; // in front of the list
 
-std::string BankPath(std::string_view folder, int bank) {
-    return JoinPath(folder, "bank" + std::to_string(bank) + ".tmp");
-}
-
 // Empty if no key has a name.
 std::vector<uint8_t> JoinKeyNames(const Object3D& mesh) {
     std::vector<uint8_t> names;
@@ -177,6 +173,10 @@ bool ReadFields(MemoryReadStream& stream, Object3D& mesh) {
 }
 
 } // namespace
+
+std::string BankPath(std::string_view folder, int bank) {
+    return JoinPath(folder, "bank" + std::to_string(bank) + ".tmp");
+}
 
 bool WriteObjectBank(std::string_view folder, int bank, const Object3D& mesh,
                      const std::map<int, StockTexture>* textures) {

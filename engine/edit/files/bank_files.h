@@ -21,6 +21,8 @@ struct StockTexture; // engine/edit/textures/stock_textures.h
 
 constexpr int bankCount = 4;
 
+std::string BankPath(std::string_view folder, int bank);
+
 [[nodiscard]] bool WriteObjectBank(std::string_view folder, int bank, const Object3D& mesh,
                                    const std::map<int, StockTexture>* textures = nullptr);
 // Null: the file is missing or damaged.

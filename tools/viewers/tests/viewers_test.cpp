@@ -5,6 +5,7 @@
 #include "engine/scene/projects/project_header.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
+#include "platform/ui/dialog.h"
 #include "tools/viewers/peekwell.h"
 #include "tools/viewers/shader_debugger.h"
 
@@ -168,7 +169,7 @@ TEST_F(Viewers, DebuggerFindsAndSaves) {
         EXPECT_EQ(debugger.errorLine, 5);
         debugger.PressKey({.key = F(7), .down = true}, {});
         EXPECT_EQ(debugger.errorLine, 5);
-        EXPECT_TRUE(debugger.SaveSource());
+        debugger.SaveSource();
         EXPECT_EQ(debugger.message.document.text, "Saved !");
         debugger.ShowVerdict();
         EXPECT_THAT(debugger.message.document.text, StartsWith("Deprecated unused variable"));
@@ -187,8 +188,29 @@ TEST_F(Viewers, DebuggerFindsAndSaves) {
     ShaderDebugger lost(JoinPath(folder.Path(), "no folder/e.shd"), ShaderModel::Five);
     EXPECT_THAT(lost.message.document.text, HasSubstr("can't be read"));
     lost.PressKey({.key = Key::Return, .down = true}, {});
-    EXPECT_FALSE(lost.SaveSource());
+    lost.SaveSource();
     EXPECT_TRUE(lost.HasUnsavedText());
+}
+
+TEST_F(Viewers, DebuggerAsksBeforeItReplacesWhatOthersHaveWritten) {
+    const std::string path = Save("e.shd", "[SHADER]");
+    ShaderDebugger debugger(path, ShaderModel::Five);
+    debugger.window.folders.backups = JoinPath(folder.Path(), "backups");
+    debugger.PressKey({.key = Key::Return, .down = true}, {});
+    Save("e.shd", "theirs");
+    for (const char* answer : {"Forget", "Replace"}) {
+        debugger.SaveSource();
+        ASSERT_NE(TopDialog(), nullptr);
+        TopDialog()->Press(TopDialog()->IdOf(answer));
+        EXPECT_EQ(debugger.HasUnsavedText(), answer == std::string("Forget"));
+        EXPECT_EQ(ReadTextFile(path), debugger.HasUnsavedText() ? "theirs" : "\r\n[SHADER]");
+    }
+    const std::vector<FolderEntry> copies = ListFolder(debugger.window.folders.backups).value();
+    ASSERT_EQ(copies.size(), 1U);
+    EXPECT_EQ(ReadTextFile(JoinPath(debugger.window.folders.backups, copies[0].name + "/e.shd")),
+              "theirs");
+    debugger.SaveSource();
+    EXPECT_EQ(TopDialog(), nullptr);
 }
 
 // Its script says which format it has.

@@ -1,0 +1,108 @@
+#include "editor/dialog_kit/known_files.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <filesystem>
+
+#include "engine/io/checksum.h"
+#include "platform/basics/joined_text.h"
+#include "platform/files/files.h"
+#include "platform/files/path_names.h"
+#include "platform/system/machine.h"
+#include "platform/ui/messages.h"
+
+namespace {
+
+constexpr std::string_view replacedPrefix = "replaced ";
+
+// Files of different folders may have one name.
+bool CopyInto(const std::string& folder, const std::string& path) {
+    const std::string name = FileNameOfPath(path);
+    std::string target = JoinPath(folder, name);
+    for (int number = 2; FileExists(target); number++) {
+        target = JoinPath(folder, Joined(number, " ", name));
+    }
+    return MakeFolder(folder) && CopyFileTo(path, target);
+}
+
+DialogFlow AskAndKeep(std::vector<KnownFile> files, std::string backups,
+                      std::function<void(bool)> answered) {
+    std::erase_if(files, [](const KnownFile& file) { return !HasChangedSince(file); });
+    std::string paths;
+    for (const KnownFile& file : files) {
+        paths += (paths.empty() ? "" : "\n") + file.path;
+    }
+    const std::string folder = FolderOfReplaced(backups);
+    const std::string question = files.empty() ? "" : ReplacingQuestion(paths, folder);
+    bool mayReplace = co_await AskQuestion("Attention", question, "Replace");
+    for (size_t i = 0; i < files.size() && mayReplace; i++) {
+        mayReplace = !KeepReplacedFile(files[i].path, folder).empty();
+        if (!mayReplace) {
+            ShowMessage({.text = "Nothing was saved, since the old file can't be copied: " +
+                                 files[i].path});
+        }
+    }
+    answered(mayReplace);
+}
+
+} // namespace
+
+KnownFile KnowFile(std::string path) {
+    const std::optional<uint32_t> checksum = ChecksumOfFile(path);
+    return {std::move(path), checksum};
+}
+
+bool HasChangedSince(const KnownFile& file) {
+    const std::optional<uint32_t> checksum = ChecksumOfFile(file.path);
+    return checksum && checksum != file.checksum;
+}
+
+Awaited<bool> AskToReplace(std::vector<KnownFile> files, std::string backups) {
+    return Awaited<bool>([=](std::function<void(bool)> answered) {
+        AskAndKeep(files, backups, std::move(answered));
+    });
+}
+
+std::string TimeText() {
+    const DateTime now = LocalNow();
+    std::array<char, 64> text = {};
+    std::snprintf(text.data(), text.size(), "%04d-%02d-%02d %02d.%02d.%02d", now.year, now.month,
+                  now.day, now.hour, now.minute, now.second);
+    return text.data();
+}
+
+std::string FolderOfReplaced(const std::string& backups) {
+    return JoinPath(backups, Joined(replacedPrefix, TimeText()));
+}
+
+std::string ReplacingQuestion(std::string_view paths, std::string_view folder) {
+    return Joined(paths,
+                  "\n\nhas changed since it was opened here. If you replace it, its copy goes to "
+                  "the folder\n\n",
+                  folder, "\n\nor, if that is read-only or full, to one of this name beside it.");
+}
+
+std::string KeepReplacedFile(const std::string& path, const std::string& folder) {
+    const std::string beside = JoinPath(FolderOfPath(path), FileNameOfPath(folder));
+    for (const std::string& place : {folder, beside}) {
+        if (CopyInto(place, path)) {
+            RemoveOldReplacedFiles(FolderOfPath(folder));
+            return place;
+        }
+    }
+    return {};
+}
+
+void RemoveOldReplacedFiles(const std::string& backups) {
+    constexpr size_t kept = 10;
+    std::vector<FolderEntry> folders =
+        ListFolder(backups).value_or(std::vector<FolderEntry>()); // by name, thus by time
+    std::erase_if(folders, [](const FolderEntry& entry) {
+        return !entry.isFolder || !entry.name.starts_with(replacedPrefix);
+    });
+    for (size_t i = 0; i + kept < folders.size(); i++) {
+        std::error_code error;
+        std::filesystem::remove_all(JoinPath(backups, folders[i].name), error);
+    }
+}
