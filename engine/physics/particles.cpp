@@ -336,6 +336,8 @@ void BeginParticleStep(PhysicsWorld& world) {
         std::any_of(world.staticMeshes.begin(), world.staticMeshes.end(),
                     [](const StaticMeshCollider& collider) { return collider.moving; });
     const float perTime = 1 / world.subStepTime;
+    // A wind is told by what it does in a 60th of a second.
+    const float windShare = world.timeStep / (10 * usualSubStepTime);
     for (PhysicsParticle& particle : world.particles) {
         if (!particle.active) {
             continue;
@@ -347,7 +349,7 @@ void BeginParticleStep(PhysicsWorld& world) {
         if (!particle.keepPush && world.subSteps > 1) {
             particle.force = {};
         }
-        particle.force += particle.push * perTime;
+        particle.force += particle.push * (particle.keepPush ? perTime * windShare : perTime);
         if (!particle.keepPush) {
             particle.push = {};
         }

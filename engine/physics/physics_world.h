@@ -70,7 +70,7 @@ struct LinkChain {
 struct PhysicsParticle {
     Vec3 position, velocity;
     Vec3 push;             // by scripts, for the next step
-    bool keepPush = false; // the push adds up and stays, like wind
+    bool keepPush = false; // the push stays, like wind, and is that of a 60th of a second
     float mass = 1;
     float age = 0;
     float timeScale = 1;

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "platform/basics/convert.h"
+
 namespace {
 
 constexpr float pi = std::numbers::pi_v<float>;
@@ -144,18 +146,29 @@ Vec3 ProbeTurbulence(RandomGenerator& random, const Vec3& position) {
     return strongest * -0.15f;
 }
 
-void FadePetal(Petal& petal) {
-    petal.alpha = std::clamp(petal.alpha + petal.alphaStep, 0.0f, 1.0f);
+void FadePetal(Petal& petal, float time) {
+    petal.alpha = std::clamp(petal.alpha + petal.alphaStep * time, 0.0f, 1.0f);
 }
 
-// Grooves: they pulse in the place where they are.
+// How far a petal goes while this pull, of a 60th of a second, changes its velocity. Long and short
+// steps end at the same places as those of a 60th, in which the change comes first, or last.
+Vec3 Accelerate(Vec3& velocity, const Vec3& pull, float time, bool comesFirst = true) {
+    const Vec3 start = velocity;
+    velocity += pull * time;
+    return (start + pull * (0.5f * (comesFirst ? time + 1 : time - 1))) * (lengthOfTime * time);
+}
+
+// Grooves: they pulse in the place where they are. All pulses begin anew together, since small
+// steps get lost in large numbers.
 void PulsePetal(Petal& petal, int index, float time, RandomGenerator& random) {
     const auto number = static_cast<float>(index);
     const auto pulse = [&](float speed, float shift, float depth) {
         return (FastSin(petal.phase * speed + shift * number) * depth + 1 - depth) * petal.baseSize;
     };
     const bool isThrown = petal.kind == PetalKind::GrooveGravity;
-    petal.phase += isThrown ? petal.rate * 0.05f * time : 0.01f * time;
+    constexpr float wholePulses = 8 * 7 * 5;
+    petal.phase =
+        std::fmod(petal.phase + (isThrown ? petal.rate * 0.05f : 0.01f) * time, wholePulses);
     petal.size = pulse(pi / 4, 0.77f, petal.pulsesDeeply ? 0.7f : 0.2f);
     if (petal.kind == PetalKind::GrooveLapse) {
         petal.offset = {petal.size, pulse(pi / 7, 0.37f, 0.2f), pulse(pi / 5, 0.17f, 0.2f)};
@@ -175,35 +188,45 @@ void PulsePetal(Petal& petal, int index, float time, RandomGenerator& random) {
             petal.offset = {};
             petal.velocity = petal.origin;
         }
-        petal.offset += petal.velocity * (lengthOfTime * time);
-        petal.velocity.y += lengthOfTime * time * gravity;
+        petal.offset += Accelerate(petal.velocity, {0, lengthOfTime * gravity, 0}, time, false);
     }
-    FadePetal(petal);
+    FadePetal(petal, time);
 }
 
 float ShareOfLife(const Petal& petal) {
     return petal.lapse != 0 ? 1 - petal.life / (usualLife * petal.lapse) : 1;
 }
 
-void FlyPetal(Petal& petal, const PetalSystem& system, float time, RandomGenerator& random) {
-    const float distance = lengthOfTime * time;
-    const float phase = ShareOfLife(petal);
-    petal.velocity += system.force * distance;
-    if (petal.kind == PetalKind::FireChaos) {
+// Long steps are taken in parts of a 60th of a second, since each part changes the whirl.
+void WhirlPetal(Petal& petal, float time, RandomGenerator& random) {
+    constexpr int mostParts = 10;
+    const int parts = TruncateToRange(std::ceil(time), 1, mostParts);
+    const float part = time / static_cast<float>(parts), life = petal.life;
+    for (int i = 0; i < parts; i++) {
         petal.velocity = ProbeTurbulence(random, petal.position);
         Vec3 outwards = petal.position - petal.origin;
         Vec3Normalize(outwards);
         petal.velocity.x += 0.1f * outwards.x;
         petal.velocity.z += 0.1f * outwards.z;
-        petal.velocity.y -= 20 * distance * phase * petal.lapse;
-        petal.position += petal.velocity * (0.5f * time);
+        petal.velocity.y -= 20 * lengthOfTime * ShareOfLife(petal) * petal.lapse;
+        petal.position += petal.velocity * (0.5f * part);
+        petal.life -= part;
+    }
+    petal.life = life; // UpdatePetals counts it
+}
+
+void FlyPetal(Petal& petal, const PetalSystem& system, float time, RandomGenerator& random) {
+    const float phase = ShareOfLife(petal);
+    if (petal.kind == PetalKind::FireChaos) {
+        WhirlPetal(petal, time, random);
     } else {
-        petal.velocity.y += distance * RulesOf(petal.kind).fall;
-        petal.position += petal.velocity * distance;
+        const Vec3 pull = system.force + Vec3{0, RulesOf(petal.kind).fall, 0};
+        petal.position += Accelerate(petal.velocity, pull * lengthOfTime, time);
     }
     if (petal.kind == PetalKind::ParticuleRandom) {
         const auto shake = [&] {
-            return static_cast<float>(NextRandom(random) % 200 - 100) * petal.rate * 0.01f;
+            return static_cast<float>(NextRandom(random) % 200 - 100) * petal.rate * 0.01f *
+                   std::sqrt(std::abs(time));
         };
         petal.position.x += shake();
         petal.position.z += shake();
@@ -330,7 +353,7 @@ void UpdatePetals(PetalSystem& system, const PetalStep& step) {
             i++;
             continue;
         }
-        FadePetal(petal);
+        FadePetal(petal, step.time);
         if (step.animation) {
             Petal animated = petal;
             AnimatePetal(animated, step);
