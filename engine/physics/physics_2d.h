@@ -41,6 +41,7 @@ struct Body2D {
     Vec2 acceleration;                    // in the next sub-step
     Vec2 force;                           // used up by the next sub-step
     float angle = 0, angularVelocity = 0; // TurningSpeed2D tells how fast it turns
+    float angleRest = 0;                  // what the angle was too large to take
 
     float mass = 0.1f;
     float momentum = 8; // of a jointed body: how easily it turns, against moving

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cassert>
 #include <cmath>
+#include <numbers>
 
 namespace {
 
@@ -68,10 +69,21 @@ void PrepareMovers(const Physics2DWorld& world, Solver2D& solver) {
     solver.movers.emplace_back();
 }
 
+// Small steps get lost in large numbers, and wheels may turn for days.
+void TurnBody(Body2D& body, float step) {
+    constexpr double wholeTurn = 2 * std::numbers::pi, mostTurns = 1000;
+    double angle = double{body.angle} + body.angleRest + step;
+    if (std::abs(angle) > mostTurns * wholeTurn) {
+        angle = std::fmod(angle, wholeTurn);
+    }
+    body.angle = static_cast<float>(angle);
+    body.angleRest = static_cast<float>(angle - body.angle);
+}
+
 void MoveBodies(Physics2DWorld& world, const Solver2D& solver) {
     for (size_t i = 0; i < world.dynamicBodies.size(); i++) {
         world.dynamicBodies[i]->position += solver.movers[i].velocity * solver.subStep;
-        world.dynamicBodies[i]->angle += solver.movers[i].turning * solver.subStep;
+        TurnBody(*world.dynamicBodies[i], solver.movers[i].turning * solver.subStep);
     }
 }
 

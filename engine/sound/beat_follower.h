@@ -12,7 +12,7 @@ struct ChordCounter {
 struct BeatFollower {
     int lowGap = 10;
     int highGap = 40;
-    float runTime = 0; // of the game; its frames add to it
+    float runTime = 0; // of the game, or half of it and so on, as beatTime
 
     // What a step tells.
     int gap = 0;

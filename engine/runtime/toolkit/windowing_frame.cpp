@@ -123,8 +123,9 @@ void DrawVirtualKeyboard(Toolkit& toolkit) {
 }
 
 void UpdateWindowingClock(WindowingContext& windowing) {
-    constexpr float clockSpeed = 0.1f, goneBelow = -0.01f;
-    windowing.caretClock += clockSpeed * windowing.frameUnits;
+    constexpr float clockSpeed = 0.1f, wholeBlinks = 20, goneBelow = -0.01f;
+    windowing.caretClock =
+        std::fmod(windowing.caretClock + clockSpeed * windowing.frameUnits, wholeBlinks);
     windowing.keyboardShown =
         std::min(windowing.keyboardShown + windowing.keyboardSpeed * windowing.frameUnits, 1.0f);
     if (windowing.keyboardShown < goneBelow) {

@@ -3,7 +3,7 @@
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/lights/setting_handlers.h"
-#include "engine/session/game_run.h"
+#include "engine/session/effect_clock.h"
 
 namespace {
 
@@ -67,8 +67,8 @@ int32_t SetPicture(ScriptCall& call) {
 }
 
 void MoveWaves(Session& session) {
-    constexpr float framesEachSecond = 60;
-    session.scenes->mainScene->aspect.z += session.game->frameStepFactor / framesEachSecond;
+    float& seconds = session.scenes->mainScene->aspect.z;
+    seconds = NextEffectSecond(seconds, *session.game);
 }
 
 constexpr ScriptHandler handlers[] = {

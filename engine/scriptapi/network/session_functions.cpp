@@ -1,5 +1,7 @@
 // Opening, joining and watching a session.
 
+#include <algorithm>
+
 #include "engine/runtime/lan/lan_addresses.h"
 #include "engine/scriptapi/network/network_game.h"
 #include "engine/session/game_run.h"
@@ -132,7 +134,7 @@ int32_t CountSteps(ScriptCall& call) {
     if (sum <= 1) {
         return 0;
     }
-    sum -= 1;
+    sum = std::min(sum - 1, 1.0f); // slow frames aren't made up for later
     return 1;
 }
 

@@ -1,8 +1,6 @@
 // The constants and textures of the effects that scripts load. What is set is remembered with the
 // effect, so that it is there again when the effect is compiled anew.
 
-#include <cmath>
-
 #include "engine/game/game_camera.h"
 #include "engine/game/public_variables.h"
 #include "engine/game/run_settings.h"
@@ -12,7 +10,7 @@
 #include "engine/scene/scene_drawing.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
-#include "engine/session/game_run.h"
+#include "engine/session/effect_clock.h"
 
 namespace {
 
@@ -189,15 +187,14 @@ int32_t SetFollowingMatrix(ScriptCall& call) {
 
 // ---- The part of a target that the view takes, and the time
 
-// A run share. It starts again each hour, since small steps get lost in large numbers.
+// A run share.
 struct EffectClock {
     float effectClock = 0; // seconds
 };
 
 void AdvanceEffectClock(Session& session) {
-    constexpr float framesEachSecond = 60, hour = 3600;
     float& seconds = RunShare<EffectClock>(session).effectClock;
-    seconds = std::fmod(seconds + session.game->frameStepFactor / framesEachSecond, hour);
+    seconds = NextEffectSecond(seconds, *session.game);
 }
 
 int32_t SetAspect(ScriptCall& call) {

@@ -56,8 +56,15 @@ float GoldSynchroOsc(ScriptCall& call) {
     return RunShare<BeatFollower>(call).oscillator;
 }
 
+// Only the share of the beats counts, and small steps get lost in large numbers.
 void CountRunTime(Session& session) {
-    RunShare<BeatFollower>(session).runTime += session.game->frameStepFactor;
+    constexpr float hour = 60 * 60 * 60;
+    BeatFollower& follower = RunShare<BeatFollower>(session);
+    follower.runTime += session.game->frameStepFactor;
+    while (follower.runTime > hour) {
+        follower.runTime /= 2;
+        follower.beatTime /= 2;
+    }
 }
 
 constexpr ScriptHandler handlers[] = {
