@@ -94,9 +94,9 @@ bool CheckShownShader(EditorProgram& program) {
     const std::optional<ShaderKind> named =
         EffectKindInScripts(CurrentSession(program), file.currentEffectFilePath);
     const auto firstMistake = [&](ShaderKind kind) {
-        const std::optional<EffectFailure> failure =
-            CheckEffectSource(program.device, file.text, kind);
-        return failure ? std::optional(failure->line) : std::nullopt;
+        EffectFailure failure;
+        const bool isSound = CheckEffectSource(program.device, file.text, kind, failure) != nullptr;
+        return isSound ? std::nullopt : std::optional(failure.line);
     };
     return CompileShaderEditorSource(program.device, file,
                                      named ? *named : FindShaderKind(file.text, firstMistake));
@@ -253,16 +253,12 @@ void LayoutPanes(EditorProgram& program, Canvas& canvas) {
     const auto top = static_cast<float>(layout.viewTop);
     const auto width = static_cast<float>(layout.viewportWidth);
     const auto bottom = static_cast<float>(layout.viewportHeight);
-    // The heights of rows are known once the source has been laid out.
-    const auto layOut = [&](float sourceHeight) {
-        LayoutTextPane(view.source, canvas, editor.source, {0, top, width, sourceHeight}, zoom,
-                       layout.pixelsPerPoint);
-    };
-    layOut(bottom - top);
-    const float messageHeight = std::round(messageRows * view.source.rowHeight);
-    const float nameHeight = view.source.rowHeight + 4;
+    const float rowHeight = RowHeightOfText(zoom, layout.pixelsPerPoint);
+    const float messageHeight = std::round(messageRows * rowHeight);
+    const float nameHeight = rowHeight + 4;
     view.nameBox = {0, bottom - messageHeight - nameHeight, width, nameHeight};
-    layOut(view.nameBox.y - top);
+    LayoutTextPane(view.source, canvas, editor.source, {0, top, width, view.nameBox.y - top}, zoom,
+                   layout.pixelsPerPoint);
     LayoutTextPane(view.message, canvas, editor.message,
                    {0, bottom - messageHeight, width, messageHeight}, 1, layout.pixelsPerPoint);
 }

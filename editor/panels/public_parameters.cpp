@@ -46,6 +46,7 @@ struct ParameterList {
     TextStyle style;
     float x = 0, y = 0;
     float letters = 13, column = 0, nameColumn = 0;
+    float right = 0; // end of the longest row
 
     float PointerX() const { return static_cast<float>(program.input.mouseX); }
     float PointerY() const { return static_cast<float>(program.input.mouseY); }
@@ -135,6 +136,7 @@ struct ParameterList {
             isChanged |= Spinner(first + column * (0.2f + 1.2f * static_cast<float>(i)), values[i],
                                  starts[i]);
         }
+        right = std::max(right, first + column * 1.2f * static_cast<float>(values.size()));
         x = left;
         y += 1.9f * letters;
         return isChanged;
@@ -259,6 +261,8 @@ void DrawPublicParameters(EditorProgram& program) {
     list.column = TextWidth(canvas, "00.000", list.style);
     list.nameColumn = TextWidth(canvas, "WWWWWWWWW", list.style);
 
+    const float firstRow = list.y;
+
     if (panel.showsGeneral) {
         RunGeneralValues(list, panel.start);
     }
@@ -267,6 +271,8 @@ void DrawPublicParameters(EditorProgram& program) {
     if (RunVariables(list, hasHeader) || hasNewShaderValue) {
         SetClipboardText(PublicParametersAsScript(program));
     }
+    RunShare<GamePointer>(session).tunedValues = {list.x, firstRow, list.right - list.x,
+                                                  list.y - firstRow};
     EndCanvas(canvas);
 }
 

@@ -175,9 +175,11 @@ void LoadShaderEditorText(EffectEditor& editor, std::string_view text) {
 
 bool CompileShaderEditorSource(RenderDevice& device, EffectEditor& editor, ShaderKind kind) {
     constexpr int framesOfSuccess = 200;
-    const std::optional<EffectFailure> failure = CheckEffectSource(device, editor.text, kind);
-    editor.errorLine = failure ? failure->line : -1;
-    editor.shaderMessageText = failure ? failure->text : "No error !";
-    editor.shaderMessageFrames = failure ? 0 : framesOfSuccess;
-    return !failure;
+    EffectFailure failure;
+    const auto effect = CheckEffectSource(device, editor.text, kind, failure);
+    const bool isSound = effect != nullptr;
+    editor.errorLine = failure.line;
+    editor.shaderMessageText = isSound ? SoundEffectMessage(*effect) : failure.text;
+    editor.shaderMessageFrames = isSound ? framesOfSuccess : 0;
+    return isSound;
 }

@@ -211,6 +211,13 @@ void ReadGameInput(EditorProgram& program) {
         host.input.wheelValue = 0;
         host.input.doubleClickFlag = false;
     }
+    const GamePointer& pointer = RunShare<GamePointer>(CurrentSession(program));
+    if (pointer.isCaptured &&
+        Contains(pointer.tunedValues, static_cast<float>(program.input.mouseX),
+                 static_cast<float>(program.input.mouseY))) {
+        host.input.mouseButtons = {};
+        host.input.doubleClickFlag = false;
+    }
     if (program.window != nullptr) {
         program.shares.Get<GamePadReader>().Read(host.input.pads);
     }

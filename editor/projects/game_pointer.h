@@ -5,6 +5,7 @@
 
 #include <array>
 
+#include "editor/canvas/canvas.h"
 #include "editor/state/editor_program.h"
 
 enum class PointerUse {
@@ -18,6 +19,7 @@ struct GamePointer {
     PointerUse use = PointerUse::Watched;
     bool isHidden = false;              // where the game has it
     bool isCaptured = false;            // by the panel of tuned values, which is shown
+    PixelBox tunedValues;               // where that was drawn last
     std::array<int, 2> viewMiddle = {}; // in the window, when the game has put it somewhere
 };
 

@@ -243,7 +243,7 @@ constexpr Shortcut shortcuts[] = {
 
     // Projects and their games.
     {'O', ctrl, Mode::Locked | Mode::Typing, Post, CommandId::Load},
-    {'S', ctrl, Mode::Locked | Mode::CommandLine, Post, CommandId::Save},
+    {'S', ctrl, Mode::Locked, Post, CommandId::Save},
     {'S', ctrl, Mode::Module | Mode::Working, Post, CommandId::Save, Fires::Once,
      In<Mode::CodeEditor>}, // also while a game runs
     {F(1), alone, Mode::Mapper | Mode::CodeEditor, Just<ToggleTextureStrip>, 0, Fires::Once,

@@ -37,7 +37,8 @@ struct WindowInput {
     bool hasNews = false;
     std::vector<int> newKeys;        // that went down since the last frame; no shortcut took them
     std::array<int, 512> toldKeys{}; // what the key table was told of the window's keys
-    int keyPress = 0;                // of the key that went down last, which alone repeats
+    std::array<const Session*, 512> tabsOfKeys{}; // in which they went down
+    int keyPress = 0; // of the key that went down last, which alone repeats
     bool pointerIsIn = false;
     int mouseX = 0, mouseY = 0; // where the user has left it; scripts move it on
     double frameEndSeconds = 0;
@@ -108,16 +109,19 @@ void TellKeys(EditorProgram& program, const KeyEvent& event) {
 void Take(EditorProgram& program, WindowInput& window, const KeyEvent& event) {
     TellKeys(program, event);
     const bool wasHeld = std::exchange(window.toldKeys[event.key], event.down ? 1 : 0) != 0;
+    const Session*& tab = window.tabsOfKeys[event.key];
     if (event.down && !event.repeated) {
         window.keyPress = ++program.input.pressCount;
+        tab = &CurrentSession(program);
     }
+    const bool beganHere = event.down || (wasHeld && tab == &CurrentSession(program));
     const ScopedValue press(program.input.press, window.keyPress);
     int& state = Keys(program).keyStates[event.key];
     if (HandleCommandLineKey(program, event) || HandleScriptEditorKey(program, event) ||
         HandleShaderEditorKey(program, event)) {
         state = 0;
-    } else if (event.key <= 0 || IsModifier(event.key) || (!event.down && !wasHeld)) {
-        return; // what went down in a dialog does nothing here
+    } else if (event.key <= 0 || IsModifier(event.key) || !beganHere) {
+        return; // what went down in a dialog or another tab does nothing here
     } else if (event.key == Key::Escape && event.down && !program.workerDone) {
         CancelLongEdit(program);
         state = 0;

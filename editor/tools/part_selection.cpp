@@ -10,6 +10,7 @@
 #include "editor/viewport/view_buffers.h"
 #include "editor/viewport/view_overlays.h"
 #include "editor/viewport/view_space.h"
+#include "editor/viewport/view_visibility.h"
 #include "engine/edit/core/instances.h"
 #include "engine/edit/meshes/part_edits.h"
 #include "engine/edit/meshes/part_tags.h"
@@ -395,7 +396,8 @@ PassGoes ApplyFaceSelectTool(MousePass& pass) {
         return PassGoes::On;
     }
     const ObjectRef object = *CurrentObject(pass.scene);
-    const Picked picked = PickObjectUnderCursor(pass.scene, CursorRay(pass.program));
+    const Picked picked = PickObjectUnderCursor(pass.scene, CursorRay(pass.program),
+                                                ShownObjectsFilter(pass.program));
     if (picked.object == object.index && picked.pickedFaceIndex >= 0) {
         if (IsKeyDown(pass, 'W')) {
             const Object3D& mesh = ObjectOf(pass.scene, object);

@@ -213,6 +213,21 @@ Picked PickCurrentFaces(SceneRecord& scene, const PickRay& ray, const FaceRules&
 
 // ---- All objects
 
+// By its kind and its group.
+bool IsShown(const SceneRecord& scene, const PickFilter& filter, ObjectRef object) {
+    const Object3D& mesh = ObjectOf(scene, object);
+    if (object.added) {
+        return IsShownInGroup(scene, mesh) &&
+               !(filter.hideAddedInstances && SourceOfInstance(scene, object.index) >= 0);
+    }
+    return (mesh.status == exteriorStatus ? filter.drawPlainObjects : filter.drawEmptyObjects) &&
+           (IsMetaball(mesh) || IsShownInGroup(scene, mesh));
+}
+
+bool IsLeftOut(const PickFilter& filter, ObjectRef object) {
+    return filter.isLeftOut && filter.isLeftOut(object);
+}
+
 enum class PickRule { Selection, Hover, Placing };
 
 struct ScenePick {
@@ -228,7 +243,7 @@ void TryObject(ScenePick& pick, const PickFilter& filter, int object, bool isAdd
     constexpr int tooManyToHover = 524288;
     const Object3D& mesh = *(isAdded ? pick.scene.addedObjects : pick.scene.worldObjects)[object];
     if ((pick.rule == PickRule::Hover && FaceCount(mesh) >= tooManyToHover) ||
-        (filter.isLeftOut && filter.isLeftOut({isAdded, object}))) {
+        IsLeftOut(filter, {isAdded, object})) {
         return;
     }
     const PickTarget target = TargetOf(pick.scene, object, isAdded);
@@ -254,17 +269,14 @@ void TryWorldObjects(ScenePick& pick, const PickFilter& filter) {
     const bool isSelection = pick.rule == PickRule::Selection;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         Object3D& mesh = *scene.worldObjects[i];
-        const bool isShown =
-            mesh.status == exteriorStatus ? filter.drawPlainObjects : filter.drawEmptyObjects;
-        if (!isShown || (!IsMetaball(mesh) && !IsShownInGroup(scene, mesh))) {
+        if (!IsShown(scene, filter, {false, i})) {
             continue;
         }
         const Vec3 place = StandingPosition(mesh);
         const float distance = DistanceToRay(pick.ray, place);
         const float radius = RadiusOf(mesh);
         if (mesh.faces.empty() && !mesh.swapped) {
-            if (isSelection && distance <= radius / 2 &&
-                !(filter.isLeftOut && filter.isLeftOut({false, i}))) {
+            if (isSelection && distance <= radius / 2 && !IsLeftOut(filter, {false, i})) {
                 pick.best = {.object = i, .grabPoint = place};
                 pick.bestDistance = Vec3Length(place - pick.ray.eye);
             }
@@ -283,7 +295,7 @@ void TryAddedObjects(ScenePick& pick, const PickFilter& filter) {
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         Object3D& mesh = *scene.addedObjects[i];
         const int source = SourceOfInstance(scene, i);
-        if ((source >= 0 && filter.hideAddedInstances) || !IsShownInGroup(scene, mesh)) {
+        if (!IsShown(scene, filter, {true, i})) {
             continue;
         }
         const float radius = RadiusOf(source >= 0 ? *scene.addedObjects[source] : mesh);
@@ -316,18 +328,22 @@ Picked PickPointUnderCursorExceptTexture(SceneRecord& scene, const PickRay& ray,
     return PickCurrentFaces(scene, ray, {.exceptTexture = texture});
 }
 
-Picked PickObjectUnderCursor(SceneRecord& scene, const PickRay& ray) {
+Picked PickObjectUnderCursor(SceneRecord& scene, const PickRay& ray, const PickFilter& filter) {
     const bool isAdded = scene.editTargetAdded;
     const auto& objects = isAdded ? scene.addedObjects : scene.worldObjects;
     Picked nearest;
     float reach = anyDistance;
     for (int i = 0; i < static_cast<int>(objects.size()); i++) {
+        if (!IsShown(scene, filter, {isAdded, i})) {
+            continue;
+        }
         const int source = isAdded ? SourceOfInstance(scene, i) : -1;
         Object3D& mesh = *objects[source >= 0 ? source : i];
         const bool hasBones = !isAdded && scene.worldSkeletons[i] != nullptr;
         // Edited objects may have outgrown the radius that is stored, sleeping ones haven't.
         const float radius = mesh.swapped ? RadiusOf(mesh) : ObjectRadius(mesh);
-        if (!hasBones && !(DistanceToRay(ray, StandingPosition(*objects[i])) < radius)) {
+        const bool isNear = hasBones || DistanceToRay(ray, StandingPosition(*objects[i])) < radius;
+        if (!isNear || IsLeftOut(filter, {isAdded, i})) {
             continue;
         }
         Picked picked = PickFaces(scene, i, isAdded, ray, {.reach = reach});

@@ -43,8 +43,6 @@ struct Picked {
 Picked PickPointUnderCursor(SceneRecord& scene, const PickRay& ray);
 // Faces with this texture are looked through.
 Picked PickPointUnderCursorExceptTexture(SceneRecord& scene, const PickRay& ray, int texture);
-// The nearest one of the edited kind.
-Picked PickObjectUnderCursor(SceneRecord& scene, const PickRay& ray);
 // One that may be in no table: it gets this number. The side is 1 for faces that are turned to the
 // eye and -1 for the others.
 Picked PickGivenObjectUnderCursor(int number, Object3D& object, const PickRay& ray, float side);
@@ -77,6 +75,9 @@ constexpr int addingBallStatus = 666, subtractingBallStatus = 667;
 inline bool IsMetaball(const Object3D& mesh) {
     return mesh.status == addingBallStatus || mesh.status == subtractingBallStatus;
 }
+
+// For clicks on faces: the nearest object of the edited kind. pickHitList is that of its own faces.
+Picked PickObjectUnderCursor(SceneRecord& scene, const PickRay& ray, const PickFilter& filter);
 
 // For the resting pointer: the nearest face. Objects without faces don't count, nor those with so
 // many that an outline around them would slow the view down.

@@ -89,13 +89,18 @@ std::optional<EffectFailure> VertexBufferSetEffect(VertexBuffer& buffer, std::st
     return SetEffectSource(buffer, source, -1);
 }
 
-std::optional<EffectFailure> CheckEffectSource(const RenderDevice& device, std::string_view source,
-                                               ShaderKind kind) {
-    EffectFailure failure{"There is no render device."};
-    const bool isSound =
-        device.gpu != nullptr &&
-        CompileEffect(device, ShaderSourceOfKind(kind, source), kind, failure, true) != nullptr;
-    return isSound ? std::nullopt : std::optional(failure);
+std::shared_ptr<EffectObject> CheckEffectSource(const RenderDevice& device, std::string_view source,
+                                                ShaderKind kind, EffectFailure& failure) {
+    if (device.gpu == nullptr) {
+        failure = {"There is no render device."};
+        return nullptr;
+    }
+    return CompileEffect(device, ShaderSourceOfKind(kind, source), kind, failure, true);
+}
+
+std::string_view SoundEffectMessage(const EffectObject& effect) {
+    return effect.passes.empty() ? "No error ! But without a [TECHNIQUE] it draws nothing."
+                                 : "No error !";
 }
 
 void SetProgramEffect(VertexBuffer& buffer, std::string_view source) {

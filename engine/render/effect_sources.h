@@ -34,10 +34,12 @@ struct VertexBuffer;
                                                                  std::string_view source);
 
 // Compiles the source for an editor, which shows what is wrong. Variables that are never read are
-// mistakes here.
-[[nodiscard]] std::optional<EffectFailure> CheckEffectSource(const RenderDevice& device,
-                                                             std::string_view source,
-                                                             ShaderKind kind = shaderOwnFormat);
+// mistakes here. Null: the failure says why.
+std::shared_ptr<EffectObject> CheckEffectSource(const RenderDevice& device, std::string_view source,
+                                                ShaderKind kind, EffectFailure& failure);
+
+// What editors say of a source that compiles.
+std::string_view SoundEffectMessage(const EffectObject& effect);
 
 // For the program's own effects: what is wrong with one is reported under the buffer's name. An
 // empty source is a missing file.

@@ -86,6 +86,13 @@ public:
         return IsFraction(text) ? QValidator::Intermediate : QSpinBox::validate(text, position);
     }
 
+    // Qt would take the comma out of it.
+    void fixup(QString& text) const override {
+        if (!IsFraction(text)) {
+            QSpinBox::fixup(text);
+        }
+    }
+
 protected:
     void keyPressEvent(QKeyEvent* event) override {
         if (IsReturn(*event) && HoldsFraction()) {

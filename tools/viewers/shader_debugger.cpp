@@ -9,6 +9,7 @@
 #include "editor/code/panes/text_keys.h"
 #include "engine/render/effect_kinds.h"
 #include "engine/render/effect_object.h"
+#include "engine/render/effect_sources.h"
 #include "engine/shader/effect_compiler.h"
 #include "engine/text/code_files.h"
 #include "platform/ui/messages.h"
@@ -121,19 +122,19 @@ void ShaderDebugger::CompileEditedEffect() {
     checkTimer = {};
     const auto state = std::make_shared<EffectCompilerState>();
     EffectFailure failure;
-    bool isCompiled = CompileText(*state, source.document.text, model);
-    if (!isCompiled) {
+    std::shared_ptr<EffectObject> effect;
+    if (!CompileText(*state, source.document.text, model)) {
         failure = {FormatEffectParseError(*state), state->error ? state->error->line : -1};
     } else if (window.device.gpu == nullptr) {
-        isCompiled = false;
         failure.text = "There is no render device.";
     } else {
-        isCompiled = CreateEffectObject(state, *window.device.gpu,
-                                        window.device.options.cacheFolder, failure) != nullptr;
+        effect = CreateEffectObject(state, *window.device.gpu, window.device.options.cacheFolder,
+                                    failure);
     }
+    const bool isCompiled = effect != nullptr;
     errorLine = isCompiled ? -1 : failure.line;
     verdict = isCompiled ? noError : failure.text;
-    ShowMessageText(isCompiled ? "No error !" : failure.text, isCompiled);
+    ShowMessageText(isCompiled ? SoundEffectMessage(*effect) : failure.text, isCompiled);
     window.SetPointer(PointerShape::Arrow);
 }
 
@@ -177,9 +178,8 @@ void ShaderDebugger::Draw() {
     ShowShaderText(messagePane.content, message, -1);
 
     const float smallZoom = 1 + zoomOfMessage * (window.zoom - 1);
-    // The height of rows is known once the text has been laid out.
-    LayoutTextPane(messagePane, canvas, message, area, smallZoom, scale);
-    const float low = std::round(messageRows * messagePane.rowHeight) + messagePane.barWidth;
+    const float low =
+        std::round(messageRows * RowHeightOfText(smallZoom, scale)) + BarWidthOfText(scale);
     const float high = std::max(area.height - low, 0.0f);
     LayoutTextPane(sourcePane, canvas, source, {0, 0, area.width, high}, window.zoom, scale);
     LayoutTextPane(messagePane, canvas, message, {0, high, area.width, low}, smallZoom, scale);

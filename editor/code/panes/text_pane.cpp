@@ -275,14 +275,22 @@ void FollowCursor(TextPane& pane, TextEditor& editor) {
 
 } // namespace
 
+float RowHeightOfText(float zoom, float pixelsPerPoint) {
+    return std::round(letterPoints * zoom * pixelsPerPoint * rowOfLetters);
+}
+
+float BarWidthOfText(float pixelsPerPoint) {
+    return std::round(barPoints * pixelsPerPoint);
+}
+
 void LayoutTextPane(TextPane& pane, Canvas& canvas, TextEditor& editor, const PixelBox& box,
                     float zoom, float pixelsPerPoint) {
     const float letters = letterPoints * zoom * pixelsPerPoint;
     pane.box = box;
     pane.style = {static_cast<int>(std::lround(letters)), Typeface::Code};
-    pane.rowHeight = std::round(letters * rowOfLetters);
+    pane.rowHeight = RowHeightOfText(zoom, pixelsPerPoint);
     pane.cellWidth = std::max(std::round(TextWidth(canvas, "0", pane.style)), 1.0f);
-    pane.barWidth = std::round(barPoints * pixelsPerPoint);
+    pane.barWidth = BarWidthOfText(pixelsPerPoint);
     constexpr float gutterColumns = 6;
     pane.gutterWidth = editor.rules.isReadOnly ? 0 : gutterColumns * pane.cellWidth;
     const float margin = pane.cellWidth / 2;

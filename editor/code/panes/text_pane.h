@@ -76,7 +76,9 @@ struct TextPane {
     std::vector<TextPaneRow> rows; // that are seen
 };
 
-// `points`: height of the letters at zoom 1.
+float RowHeightOfText(float zoom, float pixelsPerPoint);
+float BarWidthOfText(float pixelsPerPoint);
+// Keeps the editor's view within what the box can show.
 void LayoutTextPane(TextPane& pane, Canvas& canvas, TextEditor& editor, const PixelBox& box,
                     float zoom, float pixelsPerPoint);
 

@@ -98,6 +98,9 @@ TEST_F(DeviceTest, EffectEditorTellsWhatIsWrong) {
     EXPECT_EQ(editor.shaderMessageText,
               "Deprecated unused variable in line : 7 : "
               "\"never=vec4(...)\" obsolete : \"never\"");
+    editor.text = "[VERTEXFORMAT] XYZ [SHADER] Out = vec4(1,1,1,1); [END]";
+    EXPECT_TRUE(CompileShaderEditorSource(device, editor));
+    EXPECT_THAT(editor.shaderMessageText, testing::HasSubstr("draws nothing"));
     // What the script's function adds to the text counts.
     editor.text =
         "[TECHNIQUE] [PASS0] [POSITION] oPos = iPos; [DIFFUSE] oDiffuse = iDiffuse; "

@@ -120,6 +120,16 @@ TEST_F(CodeEditors, RecoveredTextOfAnEffectIsInNoFile) {
     EXPECT_TRUE(effect.hasUnsavedText);
 }
 
+TEST_F(CodeEditors, LastLineOfAnEffectIsSeen) {
+    LoadShaderEditorText(*CurrentEditor(program).effects, std::string(80, '\n') + "[END]");
+    ToggleShaderEditor(program);
+    Frame();
+    TextEditor& source = CurrentEditor(program).shares.Get<ShaderEditor>().source;
+    MoveCursor(source, static_cast<int>(source.document.text.size()));
+    Frame();
+    EXPECT_EQ(source.topLine + source.visibleLines, 81);
+}
+
 TEST_F(CodeEditors, TextsAreSeenFromTheirLeftEdge) {
     Scene().scripts[0] = "void OPEN() {}\n// " + std::string(2000, '-') + "\nvoid LOOP() {}\n";
     Scene().scripts[1] = "void LOOP() {}\n";

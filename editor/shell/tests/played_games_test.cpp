@@ -1,6 +1,8 @@
 #include "editor/commands/tests/command_fixture.h"
 #include "editor/history/typed_lines.h"
+#include "editor/panels/public_parameters.h"
 #include "editor/projects/game_commands.h"
+#include "editor/projects/game_pointer.h"
 #include "editor/projects/scene_baking.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/shell/editor_frame.h"
@@ -148,6 +150,28 @@ TEST_F(PlayedGames, LeaveThePointerToWhatLiesOverThem) {
         }
         PressPlay();
     }
+}
+
+TEST_F(PlayedGames, GetNoClicksOnTunedValues) {
+    const int32_t& clicks = NamedInt(CurrentSession(program).script->names, "MESSAGE_ID");
+    Scene().scripts[0] =
+        "int lives;\nvoid OPEN() { lives = 3; MESSAGE_ID = 0; setPublicInt(\"lives\"); }\n"
+        "void LOOP() { MESSAGE_ID += mouseButton(0); }\nvoid CLOSE() {}\n";
+    PressPlay();
+    TogglePublicParameters(program, false);
+    Frame();
+    const PixelBox values = RunShare<GamePointer>(CurrentSession(program)).tunedValues;
+    for (const bool isOverValues : {true, false}) {
+        const float y = values.y + values.height + (isOverValues ? -10 : 50);
+        for (const MouseAction action : {MouseAction::Press, MouseAction::Release}) {
+            TakeMouseEvent(
+                program,
+                {.action = action, .x = static_cast<int>(values.x) + 30, .y = static_cast<int>(y)});
+            Frame();
+        }
+        EXPECT_EQ(clicks == 0, isOverValues);
+    }
+    PressPlay();
 }
 
 TEST_F(PlayedGames, DontTurnWhenTheirWindowChangesOrWasLeft) {

@@ -212,6 +212,21 @@ TEST_F(Shell, ShiftAndFunctionKeysSlideTabs) {
     }
 }
 
+TEST_F(Shell, KeysThatAreLetGoInAnotherTabDoNothingThere) {
+    ASSERT_TRUE(CreateScene(program));
+    PointAt(100, 100);
+    Frame();
+    for (const int key : {int{Key::Delete}, int{Key::Space}}) {
+        SendKey(key, true);
+        Frame();
+        ShowSceneTab(program, 1 - program.tabs.current);
+        Frame();
+        SendKey(key, false);
+        Frame();
+        EXPECT_TRUE(program.postedCommands.empty()) << key;
+    }
+}
+
 TEST_F(Shell, TheKeyThatPlaysTellsWhyNoGameStarts) {
     Scene().faceSelectMode = 1;
     Type({f3});

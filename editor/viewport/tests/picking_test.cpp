@@ -96,11 +96,13 @@ TEST_F(Picking, BrushesReachWhateverIsSeen) {
     scene.selectedObjectIndex[0] = mass;
     EXPECT_NEAR(PickPointUnderCursor(scene, forward).grabPoint.z, 19, 1e-3f);
     EXPECT_EQ(PickPointUnderCursorExceptTexture(scene, forward, 0).object, -1);
-    EXPECT_EQ(PickObjectUnderCursor(scene, forward).object, mass);
+    EXPECT_EQ(PickObjectUnderCursor(scene, forward, {}).object, mass);
+    const PickFilter cut = {.isLeftOut = [this](ObjectRef object) { return object.index == mass; }};
+    EXPECT_EQ(PickObjectUnderCursor(scene, forward, cut).object, room);
     scene.worldObjects[mass]->z = 900;
     EXPECT_EQ(PickPointUnderCursor(scene, forward).object, mass);
     EXPECT_EQ(PickCurrentObjectHits(scene, forward).object, mass);
-    EXPECT_EQ(PickObjectUnderCursor(scene, forward).object, room);
+    EXPECT_EQ(PickObjectUnderCursor(scene, forward, {}).object, room);
     scene.selectedObjectIndex[0] = 77;
     EXPECT_EQ(PickPointUnderCursor(scene, forward).object, -1);
     EXPECT_EQ(PickGivenObjectUnderCursor(5, *MakeBox(10, 2), forward, -1).grabPoint.z, 11);

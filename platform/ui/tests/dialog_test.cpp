@@ -184,6 +184,21 @@ TEST_F(DialogTest, WholeNumbersTakeNoFractions) {
     EXPECT_EQ(dialog->Value(17), 5);
 }
 
+TEST_F(DialogTest, FieldsThatLoseTheKeyboardKeepTheirFractions) {
+    constexpr DialogControl fields[] = {{17, ControlKind::NumberEdit, "Number", {}, 1, 1000},
+                                        {18, ControlKind::NumberEdit, "Other"},
+                                        {.kind = ControlKind::ButtonRow},
+                                        {1, ControlKind::DefaultButton, "Ok"}};
+    const auto dialog = OpenDialog({.controls = fields},
+                                   {.opened = [](Dialog& opened) { opened.SetValue(17, 20); }});
+    HandleWaitingEvents();
+    QTest::keyClicks(QApplication::focusWidget(), "12,5");
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
+    EXPECT_EQ(dialog->Value(17), 12);
+    dialog->Press(1);
+    EXPECT_TRUE(dialog->Open());
+}
+
 TEST_F(DialogTest, EscapeIsButtonTwoAndCanBeRefused) {
     bool refuse = true;
     std::vector<int> results;
