@@ -71,7 +71,7 @@ struct Part {
 
 struct Importing {
     ModelResult result;
-    BlendMaterialIds materialIds;
+    BlendMaterials materials;
     std::vector<Part> parts;
     BlendRests rests; // of the armatures that bend meshes, which come in at rest
     ModelBudget budget;
@@ -111,12 +111,12 @@ bool AddPart(Importing& importing, const BlendRecord& object, const BlendRecord&
     for (size_t i = 0; i < mesh.polygons.size(); i++) {
         int& material = mesh.polygons[i].material;
         if (entry.images[i].Type() == "Image") {
-            material = BlendMaterialId(entry.images[i], importing.materialIds, importing.result);
+            material = BlendMaterialId(entry.images[i], importing.materials, importing.result);
             continue;
         }
         if (!idOfNumber.contains(material)) {
             idOfNumber[material] = BlendMaterialId(FindBlendMaterial(object, meshRecord, material),
-                                                   importing.materialIds, importing.result);
+                                                   importing.materials, importing.result);
         }
         material = idOfNumber[material];
     }
@@ -278,7 +278,7 @@ ModelResult ImportBlendScene(const ModelSource& source) {
     if (!file) {
         return RefuseModel(damagedReason);
     }
-    Importing importing;
+    Importing importing = {.materials = FindBlendMaterials(*file)};
     if (std::string reason = ReadParts(*file, importing); !reason.empty()) {
         return RefuseModel(std::move(reason));
     }

@@ -110,6 +110,20 @@ void AddImage(ModelScene& scene, int id, const BlendRecord& image) {
 
 } // namespace
 
+BlendMaterials FindBlendMaterials(const BlendFile& file) {
+    constexpr int firstWithLight = 250, isManaged = 1;
+    bool isLight = file.version >= firstWithLight;
+    for (const BlendRecord& scene : FindBlendRecords(file, "Scene")) {
+        // Up to version 2.63 scenes have a switch for it, and then the name of a screen.
+        const std::string_view screen = scene.Member("display_settings").Text("display_device");
+        const bool isOn = screen.empty()
+                              ? (scene.Member("r").Int("color_mgt_flag") & isManaged) != 0
+                              : screen != "None";
+        isLight = isLight && isOn;
+    }
+    return {.scale = isLight ? ColourScale::Light : ColourScale::Screen};
+}
+
 BlendRecord FindBlendMaterial(const BlendRecord& object, const BlendRecord& mesh, int number) {
     // Flags tell which materials are the object's own: bytes, and before version 2.5 bits.
     const std::span<const uint8_t> flags = object.Follow("matbits").Bytes();
@@ -120,7 +134,8 @@ BlendRecord FindBlendMaterial(const BlendRecord& object, const BlendRecord& mesh
     return material.Type() == "Material" ? material : BlendRecord();
 }
 
-int BlendMaterialId(const BlendRecord& look, BlendMaterialIds& ids, ModelResult& result) {
+int BlendMaterialId(const BlendRecord& look, BlendMaterials& materials, ModelResult& result) {
+    std::map<int, int>& ids = materials.ids;
     if (!look || ids.contains(look.Block())) {
         return look ? ids[look.Block()] : -1;
     }
@@ -145,13 +160,14 @@ int BlendMaterialId(const BlendRecord& look, BlendMaterialIds& ids, ModelResult&
     }
     image = image ? image : ImageOfTextures(look);
     if (image) {
-        const int imageId = BlendMaterialId(image, ids, result);
+        const int imageId = BlendMaterialId(image, materials, result);
         return ids[look.Block()] = imageId;
     }
     const BlendRecord value = sockets.empty() ? BlendRecord() : sockets[0].Follow("default_value");
     ModelSceneAddColour(result.scene, id,
                         value.Type() == "bNodeSocketValueRGBA"
                             ? value.Vector("value")
-                            : Vec3{look.Float("r"), look.Float("g"), look.Float("b")});
+                            : Vec3{look.Float("r"), look.Float("g"), look.Float("b")},
+                        materials.scale);
     return ids[look.Block()] = id;
 }

@@ -47,6 +47,10 @@ void AddPicture(ModelScene& scene, int id, pugi::xml_node image) {
 
 void ReadColladaMaterials(ColladaDocument& document) {
     ModelScene& scene = document.result.scene;
+    const ColourScale scale = ScaleOfColours(document.xml.document_element()
+                                                 .child("asset")
+                                                 .child("contributor")
+                                                 .child_value("authoring_tool"));
     std::vector<int> withoutLook;
     bool anyPicture = false;
     for (const pugi::xml_node library :
@@ -77,7 +81,7 @@ void ReadColladaMaterials(ColladaDocument& document) {
                           "A material names a picture that the file doesn't list.");
             }
             if (colour.size() >= 3) {
-                ModelSceneAddColour(scene, id, {colour[0], colour[1], colour[2]});
+                ModelSceneAddColour(scene, id, {colour[0], colour[1], colour[2]}, scale);
             } else {
                 withoutLook.push_back(id);
             }

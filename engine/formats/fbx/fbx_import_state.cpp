@@ -747,7 +747,9 @@ void ReadOldTakes(Reading& reading, const FbxNode& takes) {
 std::optional<FbxImportState> ReadFbxImportState(const FbxNode& document, bool isText) {
     Reading reading;
     reading.state.isText = isText;
-    reading.state.isOurs = FbxChildText(document, "Creator") == fbxCreator;
+    const std::string_view creator = FbxChildText(document, "Creator");
+    reading.state.isOurs = creator == fbxCreator;
+    reading.state.colourScale = ScaleOfColours(creator);
     ReadSettings(document, reading.state);
     reading.modelTemplate = ReadModelTemplate(document);
     ReadObjects(reading, FbxChild(document, "Objects"));

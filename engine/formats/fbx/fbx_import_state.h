@@ -13,6 +13,7 @@
 #include "engine/formats/fbx/fbx_curves.h"
 #include "engine/formats/fbx/fbx_nodes.h"
 #include "engine/formats/model/far_places.h"
+#include "engine/formats/model/model_scene.h"
 #include "engine/math/vectors.h"
 
 // How a model takes over its parent's scaling. The values are those of "InheritType".
@@ -100,6 +101,7 @@ constexpr double centimetresToUnits = 0.01; // floats err by decimetres on maps
 struct FbxImportState {
     bool isText = false;
     bool isOurs = false; // this program wrote it: see fbxCreator
+    ColourScale colourScale = ColourScale::Screen;
     // Rows: where the file's x, y and z point in the usual space, whose y is up and z to the front.
     Mat4 axes;
     double unitScale = 1; // centimetres to the unit

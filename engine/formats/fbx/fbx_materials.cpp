@@ -109,7 +109,7 @@ FbxMaterialIds AddFbxMaterials(const FbxImportState& state, const std::set<FbxLo
             const auto [entry, isNew] =
                 idOfColour.try_emplace(std::bit_cast<std::array<int, 3>>(colour), -1);
             if (isNew && (entry->second = nextId()) >= 0) {
-                ModelSceneAddColour(scene, entry->second, colour);
+                ModelSceneAddColour(scene, entry->second, colour, state.colourScale);
             }
             ids.ofMaterial[look.material] = entry->second;
         }

@@ -22,10 +22,6 @@ struct GltfReading {
 
 // ---- Pictures
 
-float ScreenOfLinear(float light) {
-    return light <= 0.0031308f ? light * 12.92f : 1.055f * std::pow(light, 1 / 2.4f) - 0.055f;
-}
-
 // Adds the material's picture or colour to the scene when it is first used.
 int TextureOf(GltfReading& reading, int materialPlace) {
     ModelScene& scene = reading.result.scene;
@@ -50,11 +46,7 @@ int TextureOf(GltfReading& reading, int materialPlace) {
         ModelSceneAddTexture(scene, id, image.path).embedded = {image.embedded.begin(),
                                                                 image.embedded.end()};
     } else {
-        constexpr float half = 0.5f / 255; // rounds to the nearest byte
-        const auto [red, green, blue] = material.colour;
-        ModelSceneAddColour(scene, id,
-                            {ScreenOfLinear(red) + half, ScreenOfLinear(green) + half,
-                             ScreenOfLinear(blue) + half});
+        ModelSceneAddColour(scene, id, material.colour, ColourScale::Light);
     }
     return id;
 }
@@ -224,6 +216,9 @@ Object3D GltfBuildObject(GltfReading& reading, const std::vector<int>& nodes, co
             AddPrimitive(reading, object, primitive, PlacingOf(reading, node, rig));
             firstVertices = firstVertices > 0 ? firstVertices : VertexCount(object);
         }
+    }
+    if (FaceCount(object) <= mostFlatFaces) { // the format's faces are flat without normals
+        HardenEdgesWithoutNormals(object);
     }
     ComputeMissingNormals(object);
     return object;

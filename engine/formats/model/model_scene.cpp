@@ -1,6 +1,7 @@
 #include "engine/formats/model/model_scene.h"
 
 #include <algorithm>
+#include <cmath>
 #include <unordered_map>
 
 #include "engine/animation/keyframe_track.h"
@@ -85,6 +86,17 @@ void SkinNode(ModelNode& node, const std::unordered_map<int, int>& places,
     node.object->rayCache = nullptr;
 }
 
+// ---- Colours
+
+Vec3 ScreenOfLight(const Vec3& light) {
+    const auto shown = [](float part) {
+        constexpr float half = 0.5f / 255; // rounds to the nearest byte
+        return half +
+               (part <= 0.0031308f ? part * 12.92f : 1.055f * std::pow(part, 1 / 2.4f) - 0.055f);
+    };
+    return {shown(light.x), shown(light.y), shown(light.z)};
+}
+
 } // namespace
 
 ModelNode& ModelNodeAppend(ModelScene& scene, int id) {
@@ -126,11 +138,20 @@ ModelTexture& ModelSceneAddTexture(ModelScene& scene, int id, std::string_view p
     return ModelSceneNewTexture(scene) = {.id = id, .path = ModelName(path)};
 }
 
-ModelTexture& ModelSceneAddColour(ModelScene& scene, int id, const Vec3& colour) {
+ColourScale ScaleOfColours(std::string_view program) {
+    // Before version 2.5 it called itself "Blender3D" or "Blender v:248".
+    const bool isBlender = program.find("Blender ") != std::string_view::npos &&
+                           program.find("Blender v:") == std::string_view::npos;
+    return isBlender ? ColourScale::Light : ColourScale::Screen;
+}
+
+ModelTexture& ModelSceneAddColour(ModelScene& scene, int id, const Vec3& colour,
+                                  ColourScale scale) {
     ModelTexture& texture =
         ModelSceneAddTexture(scene, id, "diffuse" + std::to_string(id) + ".png");
     if (CreateImage(texture.picture, colourPictureSize, colourPictureSize)) {
-        const float channels[] = {colour.x, colour.y, colour.z, 1};
+        const Vec3 shown = scale == ColourScale::Light ? ScreenOfLight(colour) : colour;
+        const float channels[] = {shown.x, shown.y, shown.z, 1};
         for (size_t i = 0; i < texture.picture.pixels.size(); i++) {
             texture.picture.pixels[i] =
                 static_cast<uint8_t>(TruncateToRange(channels[i % 4] * 255, 0, 255));

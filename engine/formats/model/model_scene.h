@@ -128,8 +128,15 @@ ModelNode& ModelSceneAddObject(ModelScene& scene, std::string_view name, Object3
 
 // Adds a texture and a material that shows it, both with this id.
 ModelTexture& ModelSceneAddTexture(ModelScene& scene, int id, std::string_view path);
+
+// What the numbers of a colour from 0 to 1 are: what screens get, or amounts of light, as in glTF.
+enum class ColourScale : uint8_t { Screen, Light };
+// Of plain colours in exported files, by the program that wrote them. Blender writes light.
+ColourScale ScaleOfColours(std::string_view program);
+
 // The same for a material without a picture: its texture is a small picture of the colour.
-ModelTexture& ModelSceneAddColour(ModelScene& scene, int id, const Vec3& colour);
+ModelTexture& ModelSceneAddColour(ModelScene& scene, int id, const Vec3& colour,
+                                  ColourScale scale = ColourScale::Screen);
 
 // ---- Finding; null: there is none
 

@@ -323,6 +323,46 @@ std::optional<PolygonObject> BuildPolygonObject(const PolygonMesh& mesh) {
     return built;
 }
 
+void HardenEdgesWithoutNormals(Object3D& object) {
+    constexpr int unused = -2, last = -1;
+    std::vector<ObjectVertex>& vertices = object.vertices;
+    std::vector<Vec3> normals(vertices.size());
+    std::vector<int> next(vertices.size(), unused); // the vertices of one corner form a chain
+    const auto hasNormal = [&](int vertex) { return vertices[vertex].normal != Vec3(); };
+    const auto vertexWith = [&](const Vec3& normal, int first) {
+        if (next[first] == unused) {
+            next[first] = last;
+            normals[first] = normal;
+            return first;
+        }
+        for (int vertex = first, steps = 0; vertex != last && steps < longestSearch;
+             vertex = next[vertex], steps++) {
+            if (Vec3LengthSquared(normals[vertex] - normal) <= sameNormalDistanceSquared) {
+                return vertex;
+            }
+        }
+        const int vertex = VertexCount(object), behind = next[first];
+        vertices.push_back(ObjectVertex(vertices[first]));
+        normals.push_back(normal);
+        next.push_back(behind);
+        return next[first] = vertex;
+    };
+    for (ObjectFace& face : object.faces) {
+        if (hasNormal(face.n0) || hasNormal(face.n1) || hasNormal(face.n2)) {
+            continue;
+        }
+        const auto [a, b, c] = FaceCorners(object, face);
+        Vec3 normal = Cross(c - a, b - a);
+        if (normal == Vec3()) {
+            continue;
+        }
+        Vec3Normalize(normal);
+        for (int* corner : {&face.n0, &face.n1, &face.n2}) {
+            *corner = vertexWith(normal, *corner);
+        }
+    }
+}
+
 void ComputeMissingNormals(Object3D& object) {
     std::vector<Vec3> given;
     for (const ObjectVertex& vertex : object.vertices) {

@@ -49,6 +49,14 @@ struct PolygonObject {
 // value: a corner names what isn't there.
 std::optional<PolygonObject> BuildPolygonObject(const PolygonMesh& mesh);
 
+// Flat faces need up to six times as many vertices. In larger scans they are too small to be seen,
+// so these stay smooth.
+constexpr int mostFlatFaces = 2'000'000;
+
+// Faces whose vertices have no normals get hard edges: only those in one plane share vertices. New
+// ones come behind all others.
+void HardenEdgesWithoutNormals(Object3D& object);
+
 // Computes all normals but those, of length 1, that vertices already have in front of their faces.
 void ComputeMissingNormals(Object3D& object);
 

@@ -58,15 +58,18 @@ bool ReadMtlFile(const ModelSource& source, std::string_view name,
         return false;
     }
     std::string storage;
+    ColourScale scale = ColourScale::Screen;
     for (std::string_view text = ModelText(*bytes, storage); !text.empty();) {
         std::string_view line = TakeLine(text);
         const std::string keyword = UpperCaseText(TakeWord(line));
-        if (keyword == "NEWMTL") {
+        if (keyword == "#") { // one of them tells who wrote the file
+            scale = std::max(scale, ScaleOfColours(line));
+        } else if (keyword == "NEWMTL") {
             if (materials.size() == maximumModelMaterials) {
                 AddRemark(result, tooManyMaterials);
                 break;
             }
-            materials.push_back({.name = CleanModelTextLine(line)});
+            materials.push_back({.name = CleanModelTextLine(line), .scale = scale});
         } else if (keyword == "MAP_KD" && !materials.empty()) {
             const std::string picture = PictureName(line, result);
             materials.back().texture = picture.empty() || picture[0] == '/'

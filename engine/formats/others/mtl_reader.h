@@ -8,6 +8,7 @@ struct MtlMaterial {
     std::string name;
     std::string texture; // from the model's folder; empty: none
     std::optional<Vec3> diffuse;
+    ColourScale scale = ColourScale::Screen; // of the colour
 };
 
 // The materials of all libraries, in their order. Those that are missing get a remark.

@@ -20,6 +20,7 @@ struct ObjObject {
     std::string name;
     std::vector<PolygonCorner> corners; // numbered over the whole file
     std::vector<MeshPolygon> polygons;  // materials are places in usedMaterials
+    std::vector<uint32_t> smoothing;    // the group of each polygon, as a bit
 };
 
 struct ObjFile {
@@ -37,6 +38,7 @@ struct ObjFile {
 
     // What the next face gets, and what came since the last one.
     int material = -1;
+    std::optional<uint32_t> smoothing; // no value: the file has named no group yet
     std::string name;
     int firstNewPosition = 0;
     bool newGroup = false;
@@ -110,6 +112,7 @@ bool ReadFace(ObjFile& file, std::string_view line, std::vector<PolygonCorner>& 
     ObjObject& object = file.objects.back();
     object.corners.insert(object.corners.end(), corners.begin(), corners.end());
     object.polygons.push_back({static_cast<int>(corners.size()), file.material});
+    object.smoothing.push_back(file.smoothing.value_or(0));
     file.firstNewPosition = static_cast<int>(file.positions.size());
     file.newGroup = false;
     return true;
@@ -137,6 +140,9 @@ void ReadRareLine(ObjFile& file, std::string_view keyword, std::string_view line
         const int next = static_cast<int>(file.usedMaterials.size());
         file.material =
             file.usedMaterials.try_emplace(CleanModelTextLine(line), next).first->second;
+    } else if (keyword == "s") { // a number or "off"
+        const int group = TakeInt(line).value_or(0);
+        file.smoothing = group > 0 ? 1u << (group - 1) % 32 : 0;
     } else if (keyword == "mtllib") {
         file.libraries.push_back(CleanModelTextLine(line));
     } else if (keyword == "#") {
@@ -199,7 +205,7 @@ std::vector<int> ReadMaterials(const ObjFile& file, const ModelSource& source,
         if (!material.texture.empty()) {
             ModelSceneAddTexture(result.scene, id, material.texture);
         } else if (material.diffuse) {
-            ModelSceneAddColour(result.scene, id, *material.diffuse);
+            ModelSceneAddColour(result.scene, id, *material.diffuse, material.scale);
         }
         if (const auto used = file.usedMaterials.find(material.name);
             used != file.usedMaterials.end()) {
@@ -263,6 +269,7 @@ Vec4 ColourOf(const ObjFile& file, size_t position) {
     for (Vec3& normal : mesh.normals) {
         normal = TransformedNormal(normal, toSystem);
     }
+    const bool usesGroups = mesh.normals.empty() && file.smoothing;
     std::vector<int> scratch(file.positions.size(), -1);
     for (ObjObject& object : file.objects) {
         mesh.corners = std::move(object.corners);
@@ -288,6 +295,9 @@ Vec4 ColourOf(const ObjFile& file, size_t position) {
         }
         for (MeshPolygon& polygon : mesh.polygons) {
             polygon.material = materialIds[polygon.material + 1];
+        }
+        if (usesGroups && std::ssize(mesh.polygons) <= mostFlatFaces) {
+            SmoothByGroups(mesh, object.smoothing);
         }
         PolygonObject built = *BuildPolygonObject(mesh);
         for (size_t i = 0; !file.colours.empty() && i < built.sources.size(); i++) {

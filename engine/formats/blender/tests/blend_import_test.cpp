@@ -29,6 +29,16 @@ std::vector<uint8_t> UnpackedFigureFile() {
     return file;
 }
 
+void Rename(std::vector<uint8_t>& file, std::string_view text, std::string replacement) {
+    replacement.resize(text.size());
+    auto found = std::search(file.begin(), file.end(), text.begin(), text.end());
+    ASSERT_NE(found, file.end());
+    while (found != file.end()) {
+        found = std::ranges::copy(replacement, found).out;
+        found = std::search(found, file.end(), text.begin(), text.end());
+    }
+}
+
 TEST(BlendImport, FigureOfTwoMeshesAndAMirroredInstance) {
     ModelResult result = Import(FigureFile());
     std::vector<std::string> shown;
@@ -79,18 +89,27 @@ TEST(BlendImport, PicturesOfMaterials) {
         SCOPED_TRACE(c.name);
         std::vector<uint8_t> file = UnpackedFigureFile();
         for (const auto& [text, replacement] : c.renamed) {
-            std::string padded = replacement;
-            padded.resize(text.size());
-            auto found = std::search(file.begin(), file.end(), text.begin(), text.end());
-            ASSERT_NE(found, file.end());
-            for (; found != file.end();
-                 found = std::search(found, file.end(), text.begin(), text.end())) {
-                std::ranges::copy(padded, found);
-            }
+            Rename(file, text, replacement);
         }
         const ModelResult result = Import(file);
         ASSERT_EQ(result.scene.textures.size(), 2u);
         EXPECT_FALSE(result.scene.textures[0].embedded.empty());
+    }
+}
+
+// The figure's materials without their pictures: a grey of 0.8, which was light from version 2.5
+// on.
+TEST(BlendImport, PlainColoursAreThoseOfTheScreen) {
+    for (const auto& [version, grey] : {std::pair("v304", 231), {"v249", 204}}) {
+        SCOPED_TRACE(version);
+        std::vector<uint8_t> file = UnpackedFigureFile();
+        Rename(file, "v304", version);
+        Rename(file, "Base Color", "Sheen Tint");
+        Rename(file, "Subsurface Color", "Color");
+        const ModelResult result = Import(file);
+        ASSERT_FALSE(result.scene.textures.empty());
+        ASSERT_FALSE(result.scene.textures[0].picture.pixels.empty());
+        EXPECT_EQ(result.scene.textures[0].picture.pixels[0], grey);
     }
 }
 

@@ -8,7 +8,8 @@
 namespace {
 
 // Accessors: 0 a triangle with gaps between its vertices, 1 the same with a vertex replaced, 2 to 4
-// the times 0 and 1, 2 or 4, 5 two translations, 6 two cubic keys, 7 joints, 8 weights, 9 normals.
+// the times 0 and 1, 2 or 4, 5 two translations, 6 two cubic keys, 7 joints, 8 weights, 9 normals,
+// 10 a strip of two faces with an edge between them.
 ModelResult Read(const std::string& rest) {
     const float numbers[] = {0, 0, 0, 9, 3, 0, 0, 9, 0, 3, 0, 9, 0, 1, 0, 2, 0,
                              4, 0, 0, 0, 0, 0, 8, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,
@@ -28,9 +29,11 @@ ModelResult Read(const std::string& rest) {
       {"bufferView": 1, "byteOffset": 48, "componentType": 5126, "count": 6, "type": "VEC3"},
       {"componentType": 5121, "count": 3, "type": "VEC4"},
       {"bufferView": 2, "componentType": 5121, "count": 3, "type": "VEC4"},
-      {"bufferView": 3, "componentType": 5126, "count": 3, "type": "VEC3"}],
+      {"bufferView": 3, "componentType": 5126, "count": 3, "type": "VEC3"},
+      {"bufferView": 1, "componentType": 5126, "count": 4, "type": "VEC3"}],
     "meshes": [{"primitives": [{"attributes": {"POSITION": 0, "NORMAL": 9, "JOINTS_0": 7, "WEIGHTS_0": 8}}]},
-               {"primitives": [{"attributes": {"POSITION": 1}}]}],)" +
+               {"primitives": [{"attributes": {"POSITION": 1}}]},
+               {"primitives": [{"attributes": {"POSITION": 10}, "mode": 5}]}],)" +
                              rest + "}";
     return ImportGltfScene(
         SourceOf(BytesOfText(text), "a.gltf", {{"my data.bin", {first, first + sizeof(numbers)}}}));
@@ -75,6 +78,17 @@ TEST(Gltf, EveryNodeOfAMeshGivesACopy) {
     ExpectNear(node.object->vertices[0].normal, {0.6f, 0, -0.8f});
     ExpectNear(node.object->vertices[2].normal, {0, 0, -1}); // the file's points behind the face
     ExpectNear(node.object->vertices[3].normal, {-0.6f, 0, -0.8f});
+}
+
+TEST(Gltf, FacesWithoutNormalsAreFlat) {
+    const ModelScene scene = Read(R"("nodes": [{"mesh": 2}])").scene;
+    const Object3D& object = *scene.nodes.at(0).object;
+    for (const ObjectFace& face : object.faces) {
+        for (const int corner : {face.n0, face.n1, face.n2}) {
+            ExpectNear(object.vertices[corner].normal, face.normal);
+        }
+    }
+    EXPECT_EQ(object.faces.size(), 2u);
 }
 
 TEST(Gltf, NodesKeepTheirWayToEachOtherOnMaps) {
@@ -129,7 +143,7 @@ TEST(Gltf, WhatHangsOnAJointMovesWithTheSkin) {
 
 TEST(Gltf, DamagedDocumentsAreRefused) {
     for (const char* rest :
-         {R"("nodes": [{"mesh": 2}])", R"("nodes": [{"mesh": 0, "children": [0]}])",
+         {R"("nodes": [{"mesh": 3}])", R"("nodes": [{"mesh": 0, "children": [0]}])",
           R"("nodes": [{"scale": [1, "2", 3]}])", R"("nodes": {})", R"("nodes": [)",
           R"("extensionsRequired": ["KHR_draco_mesh_compression"])"}) {
         EXPECT_TRUE(Read(rest).Refused()) << rest;

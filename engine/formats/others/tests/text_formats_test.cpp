@@ -85,6 +85,23 @@ TEST(Obj, NormalsTellSharpEdgesFromSmoothOnes) {
     }
 }
 
+// Two faces meet at a right angle, without normals.
+TEST(Obj, SmoothingGroupsCountWithoutNormals) {
+    const std::string points = triangle + "v 0 0 -1\n";
+    struct Case {
+        const char* name;
+        std::string faces;
+        size_t vertices;
+    };
+    for (const Case& c :
+         {Case{"two groups", "s 1\nf 1 2 3\ns 2\nf 1 3 4", 6},
+          Case{"one group", "s 1\nf 1 2 3\nf 1 3 4", 4}, Case{"off", "s off\nf 1 2 3\nf 1 3 4", 6},
+          Case{"nothing is said", "f 1 2 3\nf 1 3 4", 4}}) {
+        SCOPED_TRACE(c.name);
+        EXPECT_EQ(ReadObj(points + c.faces).scene.nodes.at(0).object->vertices.size(), c.vertices);
+    }
+}
+
 TEST(Obj, Materials) {
     const ModelResult result =
         ReadObj("mtllib gone.mtl\r\nmtllib sub/a.mtl\r\n" + triangle +
@@ -99,6 +116,19 @@ TEST(Obj, Materials) {
     EXPECT_EQ(std::vector(pixels.begin(), pixels.begin() + 4),
               (std::vector<uint8_t>{255, 0, 0, 255}));
     EXPECT_EQ(result.remarks.size(), 2u);
+}
+
+// A grey of 124 on Blender's screen.
+TEST(Obj, ColoursOfBlenderAreLight) {
+    for (const auto& [comment, grey] : {std::pair("# Blender 3.4.1 MTL File: 'a.blend'", 124),
+                                        {"# Blender3D MTL File: a.blend", 51},
+                                        {"# Made by hand", 51}}) {
+        SCOPED_TRACE(comment);
+        const ModelResult result = ReadObj(
+            "mtllib a.mtl\n" + triangle + "usemtl grey\nf 1 2 3",
+            {TextFile("a.mtl", std::string(comment) + "\nnewmtl grey\nKd 0.202 0.202 0.202")});
+        EXPECT_EQ(result.scene.textures.at(0).picture.pixels.at(0), grey);
+    }
 }
 
 TEST(Ply, BigEndianWithEveryKindOfProperty) {
