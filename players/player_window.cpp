@@ -236,7 +236,8 @@ bool PlayerWindow::PollEvents(GameInput& input, CharacterKeys& characters) {
                 break;
             case SDL_TEXTINPUT:
                 for (std::string_view text = event.text.text; !text.empty();) {
-                    input.keys->typedText += TakeUtf8(text);
+                    const char32_t typed = TakeUtf8(text);
+                    AddTypedText(*input.keys, {&typed, 1});
                 }
                 break;
             case SDL_MOUSEMOTION:

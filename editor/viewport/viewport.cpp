@@ -68,7 +68,7 @@ void AdvanceSelectionPulse(EditorProgram& program) {
 void AdvanceView(EditorProgram& program) {
     ViewportState& view = ViewOf(program);
     const float step = program.input.frameStepFactor;
-    view.markerPulsePhase += step;
+    view.markerPulsePhase = std::fmod(view.markerPulsePhase + step, 40 * rightAngleRadians);
     view.playProgress = std::fmod(view.playProgress + step, 100.0f);
     view.viewportPhase = std::fmod(view.viewportPhase + 0.05f * step, 2.0f);
     if (view.viewMessageTimer > 0) {

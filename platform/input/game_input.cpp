@@ -99,6 +99,10 @@ void ResetGameInput(GameInput& input) {
     ForgetPad(input);
     input.scriptInputBlocked = false;
     input.lastChar = 0;
+    ForgetTypedText(input);
+}
+
+void ForgetTypedText(GameInput& input) {
     input.charAvailable = false;
     input.keys->typedText.clear();
 }

@@ -51,6 +51,9 @@ struct GameInput {
 // At the start and the stop of a game: forgets the game's own part, and what was typed.
 void ResetGameInput(GameInput& input);
 
+// When a text gets the keys: what was typed before was meant for the game.
+void ForgetTypedText(GameInput& input);
+
 // Once in each frame: the oldest typed character becomes lastChar, if there is one that the code
 // page has.
 void LatchTypedCharacter(GameInput& input);

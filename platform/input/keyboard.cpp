@@ -43,9 +43,14 @@ void ApplyKeyEvent(KeyTable& keys, const KeyEvent& event) {
         }
     }
     keys.capsLockOn = event.capsLockOn;
+    keys.isRepeating = event.down ? event.repeated : keys.isRepeating;
+    AddTypedText(keys, event.text);
+}
 
-    for (const char32_t c : event.text) {
-        if (!IsControlCharacter(c)) {
+void AddTypedText(KeyTable& keys, std::u32string_view text) {
+    for (const char32_t c : text) {
+        const bool isWaiting = keys.isRepeating && keys.typedText.ends_with(c);
+        if (!IsControlCharacter(c) && !isWaiting) {
             keys.typedText.push_back(c);
         }
     }

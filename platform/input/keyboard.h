@@ -83,12 +83,17 @@ struct KeyTable {
     std::array<int, 4> wasdKeys{};           // the keys in the places of W, S, A and D
     int lastKeyCode = 0;
     bool capsLockOn = false;
+    bool isRepeating = false; // the last press was a repetition of a held key
     // Characters that nobody has taken yet, oldest first, without control characters. Clear it when
     // text entry begins.
     std::u32string typedText;
 };
 
 void ApplyKeyEvent(KeyTable& keys, const KeyEvent& event);
+
+// What the last press types. Repetitions that nobody has taken don't pile up: a slow program would
+// go on writing after the key's release.
+void AddTypedText(KeyTable& keys, std::u32string_view text);
 
 // Presses or releases a key in the name of a game pad or a hand.
 void HoldKey(KeyTable& keys, int key, bool isDown);

@@ -451,7 +451,7 @@ void ChooseItemByArrows(Toolkit& toolkit, bwDialog& dialog) {
             const DialogItem& chosen = dialog.items[dialog.focusIndex];
             if (chosen.kind == ItemKind::TextControl) {
                 windowing.focusedItem = chosen.serial;
-                toolkit.input->charAvailable = false; // it was typed for the game
+                ForgetTypedText(*toolkit.input);
             }
         }
     }

@@ -93,7 +93,7 @@ void FocusTextItem(Toolkit& toolkit, const DialogItem& item) {
     WindowingContext& windowing = toolkit.windowing;
     windowing.clickTaken = true;
     windowing.focusedItem = item.serial;
-    toolkit.input->charAvailable = false; // it was typed for the game
+    ForgetTypedText(*toolkit.input);
     windowing.avoidSlide = windowing.keyboardShown = 0;
     windowing.caretClock = 0;
     windowing.keyboardRequested = true;

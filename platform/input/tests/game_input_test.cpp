@@ -102,6 +102,14 @@ TEST_F(JoystickTest, TheSecondStickMovesThePointer) {
     EXPECT_EQ(input.virtualPointerX, 0);
 }
 
+TEST(Keyboard, RepetitionsDontPileUp) {
+    KeyTable keys;
+    for (const bool repeated : {false, true, true, false}) {
+        ApplyKeyEvent(keys, {.key = 'W', .down = true, .repeated = repeated, .text = U"w"});
+    }
+    EXPECT_EQ(keys.typedText, U"ww");
+}
+
 // Games have texts in the code page 1252, and what it lacks is left out.
 TEST_F(JoystickTest, TypedCharactersComeInTheCodePage) {
     keys.typedText = U"é€ł";

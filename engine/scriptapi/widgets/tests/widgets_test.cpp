@@ -173,7 +173,7 @@ TEST(Widgets, TypedTexts) {
         return std::get<TextControl>(played.Widgets().scriptDialogs[0]->items[item].own)
             .editor.document.text;
     };
-    played.Type("w"); // a key of the game, which it hasn't asked for
+    played.game.keys.typedText = std::u32string(40, U'w'); // held in the game, in slow frames
     played.ClickItem(0, 0);
     played.Type("c\xE9#");
     played.Press(Key::Return);
@@ -219,7 +219,7 @@ TEST(Widgets, ArrowsGiveTextsTheKeys) {
     PlayedGame played("",
                       "newDialog(\"a\", 50, 50, 400, 300);"
                       "newTextCtrl(0, 1, \"ab\", 0, 10, 10, 300, 30);");
-    played.Type("w"); // a key of the game, which it hasn't asked for
+    played.game.keys.typedText = std::u32string(40, U'w'); // held in the game, in slow frames
     played.Press(Key::Down);
     played.game.Frames(2);
     played.Type("c");
