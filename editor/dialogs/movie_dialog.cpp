@@ -100,7 +100,7 @@ DialogFlow GenerateMovieDialog(EditorProgram& program, int id) {
     }
     const std::string folder = MovieFolder(program);
     const std::string path =
-        ResolvePathInside(folder, name.find('.') == std::string::npos ? name + ".movie" : name);
+        ResolvePathInside(folder, FileExtensionUpper(name) == "MOVIE" ? name : name + ".movie");
     if (path.empty() || !MakeFolder(folder)) {
         ShowMessageText(program, "\"" + name + "\" can't be written in " + folder + ".");
         co_return;

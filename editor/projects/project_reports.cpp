@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <set>
 
+#include "editor/projects/project_commands.h"
 #include "editor/state/editor_program.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
@@ -191,8 +192,8 @@ void CopyInto(const std::string& release, const std::string& folder, const std::
     const std::string target = ResolvePathInside(release, newName);
     bool isCopied = false;
     const auto copy = [&] {
-        isCopied = FileExtensionUpper(name) == "OVQ" ? CopyProject(source, target, referenced)
-                                                     : CopyFileTo(source, target);
+        isCopied = IsProjectFile(source) ? CopyProject(source, target, referenced)
+                                         : CopyFileTo(source, target);
     };
     if (source.empty() || target.empty() || !MakeFolder(FolderOfPath(target)) ||
         !RunInMemory(copy) || !isCopied) {

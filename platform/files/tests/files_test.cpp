@@ -44,6 +44,9 @@ TEST_F(Files, NamesFromOtherSystemsAreFound) {
           Case{".//TEXTURES/./Stone.PNG", "Textures/Stone.PNG"},
           Case{"missing/..\\textures\\..\\Textures/stone.png", "Textures/Stone.PNG"},
           Case{"Textures/été ёЖ ΣΟΦΊΑ.PNG", "Textures/ÉTÉ Ёж Σοφία.png"},
+          Case{"Textures/e\u0301te\u0301 \u0435\u0308\u0436 "
+               "\u03c3\u03bf\u03c6\u03b9\u0301\u03b1.png",
+               "Textures/ÉTÉ Ёж Σοφία.png"}, // accents in two parts, as some systems store them
           Case{"Textures/b.png", "Textures/b.png"}, // as written before any other spelling
           Case{"textures/B.PNG", "Textures/B.png"},
           Case{"textures/New/File.Png", "Textures/New/File.Png"}, Case{"textures/", "Textures"}}) {
