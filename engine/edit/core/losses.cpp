@@ -112,6 +112,13 @@ Outcome TellKeyframesStay(const SceneRecord& scene, std::span<const ObjectRef> c
     return outcome;
 }
 
+Outcome TellStoredWithout(Outcome outcome, bool bones, bool glass) {
+    if (IsDone(outcome) && (bones || glass)) {
+        AddToTip(outcome, Joined("Stored without ", bones ? "bones." : "its glass."));
+    }
+    return outcome;
+}
+
 Outcome DeleteEmptied(SceneRecord& scene, std::span<const ObjectRef> objects, Outcome outcome) {
     const Belongings before = CountBelongings(scene);
     DeleteObjects(scene, objects);

@@ -43,6 +43,9 @@ Outcome TellLosses(const SceneRecord& scene, const Belongings& before, Outcome o
 Outcome TellKeyframesStay(const SceneRecord& scene, std::span<const ObjectRef> copied,
                           Outcome outcome);
 
+// Banks and the replicate hold a shape alone: adds to the tip what the stored object had.
+Outcome TellStoredWithout(Outcome outcome, bool bones, bool glass = false);
+
 // Deletes what the operation has left without faces, and tells what goes with it.
 Outcome DeleteEmptied(SceneRecord& scene, std::span<const ObjectRef> objects, Outcome outcome);
 

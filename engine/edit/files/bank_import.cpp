@@ -1,8 +1,12 @@
 #include "engine/edit/files/bank_import.h"
 
+#include <algorithm>
+
 #include "engine/animation/keyframe_track.h"
+#include "engine/edit/core/losses.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/files/model_placing.h"
+#include "engine/edit/files/model_reading.h"
 #include "engine/edit/files/model_textures.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
@@ -44,5 +48,7 @@ Outcome ImportBankObjects(Edit& edit, const std::string& path, const ModelImport
     JournalLine(edit, "IMPORTBANK OPEN (" + path + ") " + std::to_string(bank));
     JournalSelectedNames(edit, "IMPORTBANK", model);
     JournalLine(edit, "IMPORTBANK CLOSE");
-    return FillBank(edit, bank, std::move(mesh));
+    const bool hadBones = std::ranges::any_of(
+        SelectedNodes(model), [](const ModelNode* node) { return node->skeleton != nullptr; });
+    return TellStoredWithout(FillBank(edit, bank, std::move(mesh)), hadBones);
 }

@@ -1,6 +1,7 @@
 #include "engine/edit/objects/bank_objects.h"
 
 #include "engine/edit/core/instances.h"
+#include "engine/edit/core/losses.h"
 #include "engine/edit/core/posed_copies.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/click_placing.h"
@@ -8,6 +9,7 @@
 #include "engine/edit/objects/duplication.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/scene/name_tags.h"
+#include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -58,7 +60,9 @@ Outcome StoreIntoBank(Edit& edit, int bank) {
     TakePoseOf(edit.scene, *current, *copy);
     PutCopy(*copy, {});
     JournalCommandInt(edit, "GETBANK", bank);
-    return FillBank(edit, bank, std::move(copy));
+    return TellStoredWithout(FillBank(edit, bank, std::move(copy)),
+                             SkeletonOf(edit.scene, *current) != nullptr,
+                             current->added && IsGlass(mesh));
 }
 
 Outcome StoreReplicateIntoBank(Edit& edit, int bank) {

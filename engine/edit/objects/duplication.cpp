@@ -153,7 +153,9 @@ Outcome StoreReplicate(Edit& edit) {
         banks.replicateObject->impostorIndex = ObjectOf(edit.scene, object).impostorIndex;
         PutCopy(*banks.replicateObject, {});
     }
-    return targets.empty() ? NothingToDo() : Done();
+    const bool hadBones = std::ranges::any_of(
+        targets, [&](ObjectRef object) { return SkeletonOf(edit.scene, object) != nullptr; });
+    return targets.empty() ? NothingToDo() : TellStoredWithout(Done(), hadBones);
 }
 
 Outcome CompileToMorphObject(Edit& edit) {

@@ -41,6 +41,16 @@ TEST_F(Objects, BevelledShapesAreSeenFromOutside) {
     EXPECT_GT(ShownVolume(Mesh(*CurrentObject(scene))), 1);
 }
 
+TEST_F(Objects, BanksTellWhatTheyDontHold) {
+    MakeCurrent(scene, Sample::figure);
+    EXPECT_EQ(StoreIntoBank(edit, 0).tip, "GET FOR BANK 1. Stored without bones.");
+    EXPECT_EQ(StoreReplicate(edit).tip, "Stored without bones.");
+    MakeCurrent(scene, Sample::crate);
+    EXPECT_EQ(StoreIntoBank(edit, 1).tip, "GET FOR BANK 2");
+    Mesh(Sample::crate).status = 4;
+    EXPECT_EQ(StoreIntoBank(edit, 1).tip, "GET FOR BANK 2. Stored without its glass.");
+}
+
 TEST_F(Objects, CloudFromBankSurvivesBevelling) {
     MakeCurrent(scene, Sample::cloud);
     ASSERT_TRUE(IsDone(StoreIntoBank(edit, 0)));
