@@ -16,7 +16,6 @@ namespace {
 constexpr int pngFilterUp = 2;
 
 void ListMeshes(const ModelScene& scene, FbxExportTables& tables) {
-    std::map<std::string, int> names;
     int number = 0;
     for (const ModelNode* listed : NodesWithObjects(scene)) {
         const ModelNode& node = *listed;
@@ -33,16 +32,12 @@ void ListMeshes(const ModelScene& scene, FbxExportTables& tables) {
                 FbxExportBone& bone = mesh.bones.emplace_back();
                 bone.id = id;
                 bone.parent = parent;
-                bone.name = MakeUniqueModelName(node.skeleton->bones[id].name, names);
             });
             std::ranges::sort(mesh.bones, {}, &FbxExportBone::id);
         }
         for (const ObjectFace& face : mesh.shown->faces) {
             tables.textureExportIndex.try_emplace(face.nt, -1);
         }
-    }
-    for (FbxExportMesh& mesh : tables.meshes) {
-        mesh.name = MakeUniqueModelName(mesh.node->object->name, names);
     }
 }
 
@@ -70,6 +65,32 @@ void ListClips(const std::vector<ModelClip>& clips, FbxExportTables& tables) {
                 track.frames.push_back({.placement = ModelNodePlacement(*mesh.node)});
             }
         }
+    }
+}
+
+// Parts of one figure have the same skeleton, which goes out once.
+void ShareLimbs(FbxExportTables& tables) {
+    for (int i = 0; i < std::ssize(tables.meshes); i++) {
+        for (int other = 0; other < i && tables.meshes[i].limbsOf < 0; other++) {
+            if (tables.meshes[other].limbsOf < 0 &&
+                HaveFbxMeshesTheSameLimbs(tables, tables.meshes[other], tables.meshes[i])) {
+                tables.meshes[i].limbsOf = other;
+            }
+        }
+    }
+}
+
+void NameModels(FbxExportTables& tables) {
+    std::map<std::string, int> names;
+    for (FbxExportMesh& mesh : tables.meshes) {
+        for (FbxExportBone& bone : mesh.bones) {
+            if (mesh.limbsOf < 0) {
+                bone.name = MakeUniqueModelName(mesh.node->skeleton->bones[bone.id].name, names);
+            }
+        }
+    }
+    for (FbxExportMesh& mesh : tables.meshes) {
+        mesh.name = MakeUniqueModelName(mesh.node->object->name, names);
     }
 }
 
@@ -142,8 +163,12 @@ void NumberTextures(const ModelScene& scene, const FbxExportOptions& options,
 void WriteObjects(FbxWriteNode& objects, FbxExportTables& tables) {
     const auto forBones = [&](auto write) {
         for (FbxExportMesh& mesh : tables.meshes) {
-            for (FbxExportBone& bone : mesh.bones) {
-                write(objects, tables, mesh, bone);
+            for (size_t i = 0; i < mesh.bones.size(); i++) {
+                if (mesh.limbsOf < 0) {
+                    write(objects, tables, mesh, mesh.bones[i]);
+                } else {
+                    mesh.bones[i].model = LimbsOf(tables, mesh).bones[i].model;
+                }
             }
         }
     };
@@ -187,6 +212,8 @@ std::optional<std::vector<ModelFile>> ExportFbx(const ModelScene& scene,
     FbxExportTables tables;
     ListMeshes(scene, tables);
     ListClips(options.clips, tables);
+    ShareLimbs(tables);
+    NameModels(tables);
     NumberTextures(scene, options, tables);
 
     FbxWriteNode document, objects;

@@ -41,6 +41,7 @@ struct FbxExportMesh {
     Mat4 toFile;                     // from the object's space to the file's world
     int64_t geometry = 0, model = 0, skin = 0;
     std::vector<FbxExportBone> bones; // those of its skeleton's tree, in the order of their ids
+    int limbsOf = -1; // the earlier mesh whose limbs move this one, too; -1: it has its own
     int64_t blendShape = 0;
     std::vector<FbxExportShape> shapes; // none: no clip shows its vertex keys
 };
@@ -70,6 +71,11 @@ struct FbxExportTables {
     std::vector<FbxCurveNodeIds> curveNodes;
     int64_t fbxNextId = 77'308'528; // 0 is the scene's
 };
+
+// The mesh whose bones stand for its limbs.
+inline const FbxExportMesh& LimbsOf(const FbxExportTables& tables, const FbxExportMesh& mesh) {
+    return mesh.limbsOf < 0 ? mesh : tables.meshes[mesh.limbsOf];
+}
 
 inline int64_t DrawFbxId(FbxExportTables& tables) {
     return tables.fbxNextId++;

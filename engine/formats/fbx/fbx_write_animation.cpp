@@ -157,7 +157,9 @@ void WriteFbxAnimation(FbxWriteNode& objects, FbxExportTables& tables) {
             }
             const ClipTrack& track = found->second;
             if (!mesh.bones.empty() && (track.posed || track.placed)) {
-                WriteLimbs(writing, mesh, track);
+                if (mesh.limbsOf < 0) {
+                    WriteLimbs(writing, mesh, track);
+                }
             } else if (track.placed) {
                 WriteModelPlaces(writing, mesh, track);
             }

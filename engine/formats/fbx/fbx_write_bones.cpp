@@ -9,6 +9,7 @@
 #include "engine/formats/model/model_axes.h"
 #include "engine/formats/model/model_skin.h"
 #include "engine/math/near_angles.h"
+#include "engine/mesh/measures.h"
 
 namespace {
 
@@ -71,7 +72,70 @@ std::vector<ClusterWeights> CollectWeights(const FbxExportMesh& mesh) {
     return clusters;
 }
 
+// ---- Parts of one figure
+
+// Where each bone takes a point of the file's world at rest.
+std::vector<Mat4> WaysOfBones(const FbxExportMesh& mesh, const ClipFrame& frame) {
+    const Skeleton& skeleton = *mesh.node->skeleton;
+    const Mat4 fromWorld = InverseOrIdentity(mesh.toFile);
+    const Mat4 toWorld = frame.placement * SystemToFile(FileAxes::ZUp);
+    std::vector<Mat4> inObject(skeleton.bones.size()), ways(skeleton.bones.size());
+    WalkBones(skeleton, skeleton.root, [&](int bone, int parent) {
+        const Mat4 own =
+            BonePoseMatrix(PoseInFrame(skeleton, frame, bone), skeleton.bones[bone].pivot);
+        inObject[bone] = parent < 0 ? own : own * inObject[parent];
+        ways[bone] = fromWorld * inObject[bone] * toWorld;
+    });
+    return ways;
+}
+
+constexpr float limbTolerance = 0.001f; // lengths count by the figure's size
+
+bool AreNear(const Mat4& a, const Mat4& b, float size) {
+    for (int i = 0; i < 12; i++) {
+        if (!(std::abs(a[i] - b[i]) <= limbTolerance)) {
+            return false;
+        }
+    }
+    return Vec3Length(TranslationOf(a) - TranslationOf(b)) <= limbTolerance * size;
+}
+
 } // namespace
+
+bool HaveFbxMeshesTheSameLimbs(const FbxExportTables& tables, const FbxExportMesh& a,
+                               const FbxExportMesh& b) {
+    const auto isSame = [&](const FbxExportBone& x, const FbxExportBone& y) {
+        return x.id == y.id && x.parent == y.parent && BoneOf(a, x.id).name == BoneOf(b, y.id).name;
+    };
+    if (a.bones.empty() || !std::ranges::equal(a.bones, b.bones, isSame)) {
+        return false;
+    }
+    const PivotExtents extents = ComputePivotExtents(*a.node->skeleton, a.node->skeleton->root);
+    const float size = ObjectRadius(*a.shown) + Vec3Length(extents.largest - extents.smallest);
+    // Joints that move no vertex of a part may stand elsewhere in it, but for the ends.
+    const auto isAtSamePlace = [&](const FbxExportBone& bone) {
+        const Vec3 way = TranslationOf(LimbToWorld(a, bone)) - TranslationOf(LimbToWorld(b, bone));
+        return !BoneOf(a, bone.id).children.empty() || Vec3Length(way) <= limbTolerance * size;
+    };
+    if (!std::ranges::all_of(a.bones, isAtSamePlace)) {
+        return false;
+    }
+    return std::ranges::all_of(tables.clips, [&](const FbxExportClip& clip) {
+        const auto ofA = clip.tracks.find(a.number), ofB = clip.tracks.find(b.number);
+        if (ofA == clip.tracks.end() || ofB == clip.tracks.end()) {
+            return ofA == ofB;
+        }
+        return std::ranges::equal(
+            ofA->second.frames, ofB->second.frames, [&](const ClipFrame& x, const ClipFrame& y) {
+                const std::vector<Mat4> waysOfA = WaysOfBones(a, x), waysOfB = WaysOfBones(b, y);
+                return x.seconds == y.seconds &&
+                       std::ranges::all_of(a.bones, [&](const FbxExportBone& bone) {
+                           const Mat4 limb = LimbToWorld(a, bone);
+                           return AreNear(limb * waysOfA[bone.id], limb * waysOfB[bone.id], size);
+                       });
+            });
+    });
+}
 
 Vec3 FbxEulerAngles(const Mat4& m, const Vec3& before) {
     constexpr float locked = 1e-4f; // x and z turn about one axis
@@ -128,7 +192,7 @@ void WriteFbxBindPose(FbxWriteNode& objects, FbxExportTables& tables, const FbxE
     };
     addPlace(mesh.model, MeshToWorld(mesh));
     for (const FbxExportBone& bone : mesh.bones) {
-        addPlace(bone.model, LimbToWorld(mesh, bone));
+        addPlace(bone.model, LimbToWorld(LimbsOf(tables, mesh), bone));
     }
 }
 
@@ -139,22 +203,24 @@ void WriteFbxSkin(FbxWriteNode& objects, FbxExportTables& tables, FbxExportMesh&
     AddFbxNode(skin, "Version", 101);
     AddFbxNode(skin, "Link_DeformAcuracy", 50.0);
     const std::vector<ClusterWeights> clusters = CollectWeights(mesh);
+    const FbxExportMesh& limbs = LimbsOf(tables, mesh);
     for (FbxExportBone& bone : mesh.bones) {
         const ClusterWeights& weights = clusters[bone.id];
         if (weights.vertices.empty()) {
             continue;
         }
         bone.cluster = DrawFbxId(tables);
-        const Mat4 link = LimbToWorld(mesh, bone);
+        const Mat4 link = LimbToWorld(limbs, bone);
         FbxWriteNode& cluster = AddFbxNode(objects, "Deformer", bone.cluster,
                                            FbxObjectName("", "SubDeformer"), "Cluster");
         AddFbxNode(cluster, "Version", 100);
         AddFbxNode(cluster, "Indexes", weights.vertices);
         AddFbxNode(cluster, "Weights", weights.weights);
-        // Without the place of both, which may be too far away for floats.
-        Mat4 turn;
-        Mat4RotationPart(mesh.toFile, turn);
-        const Mat4 fromMesh = LimbToObject(BoneOf(mesh, bone.id).pivot) * turn;
+        // Without the place that both have, which may be too far away for floats.
+        Mat4 toMesh;
+        Mat4RotationPart(limbs.toFile, toMesh);
+        toMesh = toMesh * ComposeMatrix(TranslationOf(limbs.toFile) - TranslationOf(mesh.toFile));
+        const Mat4 fromMesh = LimbToObject(BoneOf(limbs, bone.id).pivot) * toMesh;
         AddFbxNode(cluster, "Transform", Numbers(InverseOrIdentity(fromMesh)));
         AddFbxNode(cluster, "TransformLink", Numbers(link));
     }

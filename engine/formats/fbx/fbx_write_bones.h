@@ -19,6 +19,10 @@ Vec3 FbxEulerAngles(const Mat4& matrix, const Vec3& before);
 FbxPlaceValues FbxValuesOfPose(const FbxExportMesh& mesh, const FbxExportBone& bone, BonePose pose,
                                const Mat4& toFile, const Vec3& rotationBefore = {});
 
+// Whether the limbs of one can move the other in all clips, as those of two parts of one figure.
+bool HaveFbxMeshesTheSameLimbs(const FbxExportTables& tables, const FbxExportMesh& a,
+                               const FbxExportMesh& b);
+
 void WriteFbxBoneAttribute(FbxWriteNode& objects, FbxExportTables& tables,
                            const FbxExportMesh& mesh, FbxExportBone& bone);
 void WriteFbxBoneModel(FbxWriteNode& objects, FbxExportTables& tables, const FbxExportMesh& mesh,

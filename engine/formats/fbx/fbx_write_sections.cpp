@@ -238,7 +238,7 @@ constexpr ObjectKind objectKinds[] = {
 
 constexpr int64_t sceneId = 0;
 
-void ConnectSkeleton(FbxWriteNode& connections, const FbxExportMesh& mesh) {
+void ConnectLimbs(FbxWriteNode& connections, const FbxExportMesh& mesh) {
     for (const FbxExportBone& bone : mesh.bones) {
         ConnectFbx(connections, bone.attribute, bone.model);
     }
@@ -247,6 +247,9 @@ void ConnectSkeleton(FbxWriteNode& connections, const FbxExportMesh& mesh) {
             std::ranges::lower_bound(mesh.bones, bone.parent, {}, &FbxExportBone::id);
         ConnectFbx(connections, bone.model, bone.parent < 0 ? sceneId : parent->model);
     }
+}
+
+void ConnectSkin(FbxWriteNode& connections, const FbxExportMesh& mesh) {
     ConnectFbx(connections, mesh.skin, mesh.geometry);
     for (const FbxExportBone& bone : mesh.bones) {
         if (bone.cluster != 0) {
@@ -307,8 +310,11 @@ void WriteFbxConnections(FbxWriteNode& document, const FbxExportTables& tables) 
         ConnectFbx(connections, mesh.geometry, mesh.model);
     }
     for (const FbxExportMesh& mesh : tables.meshes) {
+        if (mesh.limbsOf < 0) {
+            ConnectLimbs(connections, mesh);
+        }
         if (!mesh.bones.empty()) {
-            ConnectSkeleton(connections, mesh);
+            ConnectSkin(connections, mesh);
         }
         if (!mesh.shapes.empty()) {
             ConnectFbx(connections, mesh.blendShape, mesh.geometry);

@@ -78,6 +78,43 @@ TEST(FbxExport, SceneComesBackInEveryKey) {
     EXPECT_NEAR(MeasureModel(back.scene).volume, MeasureModel(scene).volume, 1e-3);
 }
 
+// The second part has another origin. The third one is another figure, which nods alone.
+TEST(FbxExport, PartsOfOneFigureShareItsLimbs) {
+    ModelScene scene = SampleScene();
+    for (const Vec3 way : {Vec3{0.5f, 1, 0}, Vec3()}) {
+        const ModelNode& figure = scene.nodes[0];
+        auto skeleton = std::make_unique<Skeleton>(*figure.skeleton);
+        auto mesh = DuplicateObject3D(*figure.object);
+        const Vec3 place = Transformed(way, ModelNodePlacement(figure));
+        for (ObjectVertex& vertex : mesh->vertices) {
+            SetPosition(vertex, Position(vertex) - way);
+        }
+        for (Bone& bone : skeleton->bones) {
+            bone.pivot -= way;
+        }
+        AddSampleObject(scene, "part", std::move(*mesh), 3, place).ry = 30;
+        scene.nodes.back().skeleton = std::move(skeleton);
+    }
+    EditKeyPose(*scene.nodes.back().skeleton, 2, 2).euler.x = 20;
+    ModelResult back = Import(Export(scene)[0].bytes);
+    const ModelNode* whole = ModelSceneFindNode(back.scene, "COMPILED TREE (3)");
+    ASSERT_NE(whole, nullptr);
+    EXPECT_EQ(CountBones(*whole->skeleton), 1 + 2 * 3);
+    for (int key = 0; key <= sampleLastKey; key++) {
+        std::vector<Vec3> expected;
+        for (const ModelNode& node : scene.nodes) {
+            if (node.skeleton != nullptr) {
+                std::ranges::copy(PlacedVertices(node, key), std::back_inserter(expected));
+            }
+        }
+        const std::vector<Vec3> actual = PlacedVertices(*whole, key + 1);
+        ASSERT_EQ(actual.size(), expected.size());
+        for (size_t i = 0; i < actual.size(); i++) {
+            ExpectNear(actual[i], expected[i]);
+        }
+    }
+}
+
 TEST(FbxExport, ImportedAnimationsKeepTheirNamesAndLengths) {
     ModelScene scene = SampleScene();
     scene.nodes[0].skeleton->takes = {{"wave", 0, 2, 0.75f}, {"bow", 2, 2, 0.5f}};
