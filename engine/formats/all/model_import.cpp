@@ -9,6 +9,7 @@
 #include "engine/formats/fbx/fbx_import.h"
 #include "engine/formats/gltf/gltf_files.h"
 #include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/model_skin.h"
 #include "engine/formats/others/asc_files.h"
 #include "engine/formats/others/directx_files.h"
 #include "engine/formats/others/md_files.h"
@@ -171,6 +172,9 @@ std::string CheckScene(ModelResult& result) {
         if ((node.object && !MendNumbers(*node.object)) ||
             (node.skeleton && !MendNumbers(*node.skeleton, result))) {
             return "Positions in \"" + node.name + "\" are infinite or no numbers.";
+        }
+        if (node.object && node.skeleton) {
+            LimitBones(*node.object, *node.skeleton, result);
         }
         anything = anything || node.skeleton || (node.object && !node.object->vertices.empty());
     }

@@ -16,7 +16,6 @@
 
 namespace {
 
-constexpr size_t maximumJoints = 256;
 constexpr const char* damagedReason = "The Blender file is damaged or cut short.";
 constexpr const char* tooNewReason =
     "Files of Blender 4 and later can't be read. Export the model as glTF.";
@@ -206,9 +205,9 @@ std::map<int, Figure> JoinFigures(Importing& importing) {
                 BlendPlaceAtRest(part.armature, importing.rests) * FileToSystem(FileAxes::ZUp);
             Mat4TranslateVec(matrix, -figure.place);
             figure.joints = ReadBlendJoints(part.armature, matrix);
-            if (figure.joints.size() > maximumJoints) {
+            if (figure.joints.size() >= maximumBones) {
                 AddRemark(importing.result, "The armature \"" + BlendName(part.armature) +
-                                                "\" has more than 256 bones and was left out.");
+                                                "\" has too many bones and was left out.");
                 figure.joints.clear();
             }
             figure.skeleton = BuildModelSkeleton(figure.joints);

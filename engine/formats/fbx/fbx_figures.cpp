@@ -40,9 +40,9 @@ void RemarkOnRig(const FbxRig& rig, const Skeleton& skeleton, ModelResult& resul
     } else if (multipleRoots) {
         AddRemark(result, "Multiple roots detected.");
     }
-    if (rig.wantedBones > maximumFbxBones) {
+    if (rig.wantedBones > maximumModelBones) {
         AddRemark(result,
-                  "The skeleton was reduced to " + std::to_string(maximumFbxBones) + " bones.");
+                  "The skeleton was reduced to " + std::to_string(maximumModelBones) + " bones.");
     }
     if (rig.baking.isThinned) {
         AddRemark(result, keysThinned);

@@ -63,36 +63,8 @@ std::vector<int> FindBonesAbove(const FbxImportState& state, const std::vector<c
     return above;
 }
 
-// Drops so many end bones, always the one with the least weight, which its parent takes over.
-void MergeLightestBones(const FbxImportState& state, std::vector<float> weights, int count,
-                        std::vector<char>& isBone) {
-    const std::vector<int> above = FindBonesAbove(state, isBone);
-    std::vector<int> childCounts(isBone.size());
-    for (size_t slot = 0; slot < isBone.size(); slot++) {
-        if (isBone[slot] && above[slot] >= 0) {
-            childCounts[above[slot]]++;
-        }
-    }
-    std::set<std::pair<float, int>> ends;
-    for (int slot = 0; slot < std::ssize(isBone); slot++) {
-        if (isBone[slot] && childCounts[slot] == 0) {
-            ends.emplace(weights[slot], slot);
-        }
-    }
-    for (; count > 0; count--) {
-        const int slot = ends.extract(ends.begin()).value().second;
-        isBone[slot] = false;
-        if (const int parent = above[slot]; parent >= 0) {
-            weights[parent] += weights[slot];
-            if (--childCounts[parent] == 0) {
-                ends.emplace(weights[parent], parent);
-            }
-        }
-    }
-}
-
-void NumberBones(const FbxImportState& state, const std::vector<char>& isBone, bool lean,
-                 FbxRig& rig) {
+// The bone that can be the root; -1: one has to be added.
+int FindRoot(const FbxImportState& state, const std::vector<char>& isBone, bool lean) {
     const std::vector<int> above = FindBonesAbove(state, isBone);
     std::vector<int> tops;
     for (int slot = 0; slot < std::ssize(isBone); slot++) {
@@ -100,7 +72,13 @@ void NumberBones(const FbxImportState& state, const std::vector<char>& isBone, b
             tops.push_back(slot);
         }
     }
-    rig.slotOfBone = {(lean || state.isOurs) && tops.size() == 1 ? tops[0] : -1};
+    return (lean || state.isOurs) && tops.size() == 1 ? tops[0] : -1;
+}
+
+void NumberBones(const FbxImportState& state, const std::vector<char>& isBone, bool lean,
+                 FbxRig& rig) {
+    const std::vector<int> above = FindBonesAbove(state, isBone);
+    rig.slotOfBone = {FindRoot(state, isBone, lean)};
     rig.boneOfSlot.assign(isBone.size(), 0);
     for (int slot = 0; slot < std::ssize(isBone); slot++) {
         if (isBone[slot] && slot != rig.slotOfBone[0]) {
@@ -164,9 +142,11 @@ FbxRig BuildFbxRig(const FbxImportState& state, std::span<const FbxShownMesh> sk
     const std::vector<float> weights = SumBoneWeights(state, skinned);
     std::vector<char> isBone = FindBones(state, weights, lean);
     FbxRig rig;
-    rig.wantedBones = static_cast<int>(std::ranges::count(isBone, true)) + 1;
-    if (rig.wantedBones > maximumFbxBones) {
-        MergeLightestBones(state, weights, rig.wantedBones - maximumFbxBones, isBone);
+    rig.wantedBones = static_cast<int>(std::ranges::count(isBone, true)) +
+                      (FindRoot(state, isBone, lean) < 0 ? 1 : 0);
+    if (rig.wantedBones > maximumModelBones) {
+        DropLightestEnds(FindBonesAbove(state, isBone), weights,
+                         rig.wantedBones - maximumModelBones, isBone);
     }
     NumberBones(state, isBone, lean, rig);
 
@@ -205,14 +185,17 @@ void ApplyFbxClusterWeights(const FbxImportState& state, const FbxRig& rig,
 
 Skeleton BuildFbxSkeleton(const FbxImportState& state, const FbxRig& rig, const Mat4& toObject) {
     std::vector<ModelJoint> joints;
+    std::set<std::string> names;
     for (const int slot : rig.slotOfBone) {
         if (slot < 0) {
             joints.push_back({"Root", -1, {}});
             continue;
         }
+        const std::string& whole = state.slots[slot].name;
+        const std::string name = BoneName(whole);
         const int above = state.slots[slot].parent;
         const int parent = joints.empty() ? -1 : above < 0 ? 0 : rig.boneOfSlot[above];
-        joints.push_back({BoneName(state.slots[slot].name), parent,
+        joints.push_back({names.insert(name).second ? name : whole, parent,
                           Transformed(TranslationOf(rig.rest[slot]), toObject)});
     }
     Skeleton skeleton = BuildModelSkeleton(joints);

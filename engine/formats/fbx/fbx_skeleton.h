@@ -9,8 +9,6 @@
 #include "engine/formats/fbx/fbx_takes.h"
 #include "engine/formats/model/model_skin.h"
 
-constexpr int maximumFbxBones = 255; // the root included
-
 // The models that become the bones of one skeleton.
 struct FbxRig {
     // Of each bone, in the order of the file. Bone 0 is the root; -1: it is an added one.

@@ -242,7 +242,6 @@ void AddRigged(GltfReading& reading, const std::vector<int>& nodes, const GltfRi
         AddRemark(reading.result, "Only the first " + std::to_string(maximumGltfJoints) +
                                       " joints of a skeleton are read.");
     }
-    LimitBones(object, *skeleton, reading.result);
     const std::string name =
         std::string(kind) + "(" + reading.document.title + "_" + std::to_string(number) + ")";
     ModelNode& node = ModelSceneAddObject(reading.result.scene, name, std::move(object));

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cassert>
+#include <cmath>
+#include <set>
+#include <utility>
 
 #include "engine/animation/bone_pose.h"
-#include "engine/animation/bone_tree.h"
 #include "engine/animation/keyframe_track.h"
 #include "engine/formats/model/model_axes.h"
 #include "engine/formats/model/model_files.h"
@@ -95,13 +97,71 @@ void RemarkOnTakes(std::span<const AnimationTake> takes, ModelResult& result) {
     AddRemark(result, text + ".");
 }
 
-void LimitBones(Object3D& object, Skeleton& skeleton, ModelResult& result) {
-    constexpr int bonesBeyondObject = 256;
-    if (CountBones(skeleton) >= bonesBeyondObject &&
-        ReduceBoneTree(object, skeleton, bonesBeyondObject)) {
-        AddRemark(result, "The skeleton was reduced to " + std::to_string(CountBones(skeleton)) +
-                              " bones.");
+void DropLightestEnds(std::span<const int> parents, std::vector<float> weights, int count,
+                      std::vector<char>& isInTree) {
+    std::vector<int> childCounts(parents.size());
+    for (size_t bone = 0; bone < parents.size(); bone++) {
+        if (isInTree[bone] && parents[bone] >= 0) {
+            childCounts[parents[bone]]++;
+        }
     }
+    std::set<std::pair<float, int>> ends;
+    for (int bone = 0; bone < std::ssize(parents); bone++) {
+        if (isInTree[bone] && childCounts[bone] == 0) {
+            ends.emplace(weights[bone], bone);
+        }
+    }
+    for (; count > 0; count--) {
+        const int bone = ends.extract(ends.begin()).value().second;
+        isInTree[bone] = false;
+        if (const int parent = parents[bone]; parent >= 0) {
+            weights[parent] += weights[bone];
+            if (--childCounts[parent] == 0) {
+                ends.emplace(weights[parent], parent);
+            }
+        }
+    }
+}
+
+void LimitBones(Object3D& object, Skeleton& skeleton, ModelResult& result) {
+    std::vector<int> parents(skeleton.bones.size(), -1);
+    std::vector<char> stays(skeleton.bones.size());
+    WalkBones(skeleton, skeleton.root, [&](int bone, int parent) {
+        parents[bone] = parent;
+        stays[bone] = true;
+    });
+    const auto excess = std::ranges::count(stays, true) - maximumModelBones;
+    if (excess <= 0) {
+        return;
+    }
+    std::vector<float> weights(skeleton.bones.size());
+    for (const ObjectVertex& vertex : object.vertices) {
+        for (size_t i = 0; i < vertex.bones.size(); i++) {
+            if (vertex.bones[i] < weights.size() && Counts(vertex.weights[i])) {
+                weights[vertex.bones[i]] += vertex.weights[i];
+            }
+        }
+    }
+    DropLightestEnds(parents, std::move(weights), static_cast<int>(excess), stays);
+
+    std::vector<int> order;
+    for (int bone = 0; bone < CountBones(skeleton); bone++) {
+        if (stays[bone]) {
+            order.push_back(bone);
+        }
+    }
+    const std::vector<int> newIds = ReorderBones(skeleton, order);
+    for (ObjectVertex& vertex : object.vertices) {
+        for (uint16_t& bone : vertex.bones) {
+            int heir = bone < newIds.size() ? bone : -1;
+            while (heir >= 0 && !stays[heir]) {
+                heir = parents[heir];
+            }
+            bone = static_cast<uint16_t>(heir < 0 ? skeleton.root : newIds[heir]);
+        }
+    }
+    AddRemark(result,
+              "The skeleton was reduced to " + std::to_string(maximumModelBones) + " bones.");
 }
 
 void AddJoint(SkinBlend& blend, const ObjectVertex& bound, const Mat4& matrix, float weight) {

@@ -35,7 +35,13 @@ void StoreSkinMatrices(Skeleton& skeleton, int key, std::span<const Mat4> matric
 // Tells where each of several begins and how long it lasts.
 void RemarkOnTakes(std::span<const AnimationTake> takes, ModelResult& result);
 
-// An object has fewer than 256 bones: beyond these, those go that matter least.
+constexpr int maximumModelBones = 255; // of an object that is imported
+
+// Takes so many ends out of the trees, always the lightest, whose weight its parent takes over. So
+// the others move as before. A parent of -1: it has none.
+void DropLightestEnds(std::span<const int> parents, std::vector<float> weights, int count,
+                      std::vector<char>& isInTree);
+// The same for an object with too many bones: their vertices follow their parents.
 void LimitBones(Object3D& object, Skeleton& skeleton, ModelResult& result);
 
 // Where the joints of a skin take one vertex: sums by their weights.

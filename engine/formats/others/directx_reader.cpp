@@ -211,7 +211,6 @@ void AddMeshes(XModel& model, const XAnimations& animations) {
         return;
     }
     Object3D object = std::move(*MeshMergerToObject(figure));
-    LimitBones(object, *skeleton, model.result);
     ModelNode& node = ModelSceneAddObject(model.result.scene, NameOfNext(model, *firstOfFigure),
                                           std::move(object));
     GiveModelSkeleton(node, std::move(*skeleton));

@@ -3,6 +3,8 @@
 #include <filesystem>
 
 #include "engine/formats/all/model_disk.h"
+#include "engine/formats/gltf/gltf_files.h"
+#include "engine/formats/model/model_skin.h"
 #include "engine/formats/model/tests/model_fixtures.h"
 #include "engine/formats/others/own_mesh_files.h"
 #include "platform/files/files.h"
@@ -99,6 +101,22 @@ TEST_F(ModelFolder, ModelsAndTheirDataAreReplacedTogether) {
                                           TextFile("a/scene.bin", "new")};
     EXPECT_TRUE(SaveModelFiles(folder, files));
     EXPECT_EQ(ReadTextFile(folder + "/a/scene.gltf"), "old");
+}
+
+TEST(ModelImport, SkeletonsAreReducedFrom256BonesOn) {
+    for (const int boneCount : {255, 256}) {
+        std::vector<ModelJoint> joints;
+        for (int i = 0; i < boneCount; i++) {
+            joints.push_back({"b" + std::to_string(i), i - 1, {static_cast<float>(i), 0, 0}});
+        }
+        const Skeleton skeleton = BuildModelSkeleton(joints);
+        std::vector<ModelFile> files = ExportGltf({"a", UnevenTetrahedron(), &skeleton, {}});
+        files.back().name = "scene.bin";
+        const ModelImport model = ImportModelSource(SourceOf(files[0].bytes, "scene.gltf", files));
+        EXPECT_EQ(CountBones(*model.scene.nodes.at(0).skeleton), 255);
+        EXPECT_EQ(std::ranges::count(model.remarks, "The skeleton was reduced to 255 bones."),
+                  boneCount == 256);
+    }
 }
 
 // The data are a triangle, the time 0, and a translation that is no number.

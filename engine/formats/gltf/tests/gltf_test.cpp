@@ -249,19 +249,3 @@ TEST(Gltf, ExportedNodesHaveNamesOfTheirOwn) {
         EXPECT_EQ(document.find(entry, place + 1), std::string::npos) << name;
     }
 }
-
-TEST(Gltf, SkeletonsAreReducedFrom256BonesOn) {
-    for (const int boneCount : {255, 256}) {
-        std::vector<ModelJoint> joints;
-        for (int i = 0; i < boneCount; i++) {
-            joints.push_back({"b" + std::to_string(i), i - 1, {static_cast<float>(i), 0, 0}});
-        }
-        const Skeleton skeleton = BuildModelSkeleton(joints);
-        std::vector<ModelFile> files = ExportGltf({"a", UnevenTetrahedron(), &skeleton, {}});
-        files.back().name = "scene.bin";
-        const ModelResult result = ImportGltfScene(SourceOf(files[0].bytes, "scene.gltf", files));
-        EXPECT_EQ(CountBones(*result.scene.nodes.at(0).skeleton), 255);
-        EXPECT_EQ(std::ranges::count(result.remarks, "The skeleton was reduced to 255 bones."),
-                  boneCount == 256);
-    }
-}

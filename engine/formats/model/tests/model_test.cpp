@@ -133,6 +133,38 @@ TEST(ModelSkin, StoredPosesGiveTheMatricesBack) {
     }
 }
 
+// A short arm that bends, and a crown of bones that move less than its hand.
+TEST(ModelSkin, TheLightestBonesGoAndTheOthersKeepTheirPoses) {
+    std::vector<ModelJoint> joints = {
+        {"root"}, {"arm", 0, {0.1f, 0, 0}}, {"elbow", 1, {0.2f, 0, 0}}, {"hand", 2, {0.3f, 0, 0}}};
+    for (int i = 0; i < 300; i++) {
+        joints.push_back({"leaf", i < 100 ? 0 : 4 + i % 100, {0, static_cast<float>(i), 0}});
+    }
+    ModelNode node;
+    node.object = std::make_unique<Object3D>(UnevenTetrahedron());
+    node.skeleton = std::make_unique<Skeleton>(BuildModelSkeleton(joints));
+    for (int bone = 1; bone < 4; bone++) {
+        EditKeyPose(*node.skeleton, 1, bone).euler = {0, 0, 40};
+    }
+    std::vector<ObjectVertex>& vertices = node.object->vertices;
+    for (ObjectVertex& vertex : vertices) {
+        vertex.bones = {3, 2, 0, 0};
+        vertex.weights = {0.75f, 0.25f, 0, 0};
+    }
+    vertices[0].bones = {303, 0, 0, 0}; // its parent is at rest, too
+    vertices[0].weights = {1, 0, 0, 0};
+    const std::vector<Vec3> before = PlacedVertices(node, 1);
+    ModelResult result;
+    LimitBones(*node.object, *node.skeleton, result);
+    EXPECT_EQ(CountBones(*node.skeleton), 255);
+    EXPECT_EQ(result.remarks.size(), 1u);
+    EXPECT_GE(FindBoneByName(*node.skeleton, node.skeleton->root, "elbow"), 0);
+    const std::vector<Vec3> after = PlacedVertices(node, 1);
+    for (size_t i = 0; i < before.size(); i++) {
+        ExpectNear(after[i], before[i]);
+    }
+}
+
 // Key 0 is the pose at rest; in keys 5 to 7 and from 10 on the user has made something.
 TEST(ModelClips, KeysBesideImportedAnimationsAreWrittenToo) {
     ModelScene scene;
