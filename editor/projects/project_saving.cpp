@@ -220,11 +220,6 @@ bool SaveAndPack(EditorProgram& program, const SaveChoices& choices, FileNews& n
     return true;
 }
 
-std::string ProblemsQuestion(EditorProgram& program, const SaveChoices& choices) {
-    return WithShortList("The project file has no room for all of it. This would be lost:",
-                         ProjectStorageProblems(CurrentScene(program), choices.options));
-}
-
 // Also chooses where the old file is copied to. The next saves replace the usual backup, so what
 // somebody else has written, another program or another tab, goes to a folder of its own.
 std::string QuestionOfOthersWork(EditorProgram& program, SaveChoices& choices) {
@@ -282,7 +277,6 @@ DialogFlow Save(EditorProgram& program, SaveChoices choices, SavingEnded ended) 
     const ReferencedFiles files =
         choices.withFiles ? FilesOfGame(program, choices) : ReferencedFiles();
     bool saved =
-        co_await AskQuestion(title, ProblemsQuestion(program, choices), "Save") &&
         co_await AskQuestion(title, MissingFilesQuestion(files.missing), "Save") &&
         co_await AskQuestion(title, UnsavedLevelsQuestion(program, PathsOf(files)), "Save anyway");
     if (saved) {

@@ -39,7 +39,7 @@ struct Bone : BonePose {
     Vec3 alteration;           // a periodic turn on top of the keys: its amplitude in degrees
     Vec3 alterationEuler;      // and where it stands in the current pose
     int alterationModulo = 1;  // its period in keys
-    std::string name;          // up to 31 characters are stored
+    std::string name;
 
     // The shape of its part of the mesh, for physics: see FitBoneShapesToVertices. With a single
     // child it is a capsule along the axis, else a box around the pivot.

@@ -12,30 +12,48 @@
 
 namespace {
 
-constexpr int maximumStoredBones = 192;
-constexpr int maximumStoredChildren = 16;
-constexpr size_t maximumNameLength = 31;
+constexpr int ownKeyCount = -1; // an int behind the header
 
 struct Layout {
     int version;
     int keyCount;
     bool withScales; // and translations
     size_t namesSize;
+    int mostBones = 192;
+    int childSlots = 16; // of each bone
 };
 constexpr Layout layouts[] = {
-    {0, 256, true, 0},        {1001, 128, false, 0},   {1002, 128, true, 0},
-    {1003, 256, true, 0},     {1004, 256, true, 4096}, {1005, 1024, true, 4096},
-    {1006, 1024, true, 6144},
+    {0, 256, true, 0},
+    {1001, 128, false, 0},
+    {1002, 128, true, 0},
+    {1003, 256, true, 0},
+    {1004, 256, true, 4096},
+    {1005, 1024, true, 4096},
+    {skeletonVersion, 1024, true, 6144},
+    {largeSkeletonVersion, ownKeyCount, true, (storedBoneNameLength + 1) * maximumBones,
+     maximumBones, maximumBoneChildren},
 };
 
 constexpr size_t headerSize = 32;
 
+const Layout* FindLayout(int version) {
+    const auto* layout = std::ranges::find(layouts, version, &Layout::version);
+    return layout != std::end(layouts) ? layout : nullptr;
+}
+
 // Of all that follows the header.
-size_t ContentSize(const Layout& layout, int boneCount) {
+size_t ContentSize(const Layout& layout, int boneCount, int keyCount) {
     const size_t pivotSize = 12, poseSize = layout.withScales ? 52 : 28;
-    const size_t linksSize = 4 * (2 + maximumStoredChildren), matrixSize = 64;
-    return boneCount * (pivotSize + poseSize * (1 + layout.keyCount) + linksSize + matrixSize) +
+    const size_t linksSize = 4 * (2 + layout.childSlots), matrixSize = 64;
+    return boneCount * (pivotSize + poseSize * (1 + keyCount) + linksSize + matrixSize) +
            layout.namesSize;
+}
+
+bool HasRoom(const Layout& layout, const Skeleton& skeleton) {
+    return CountBones(skeleton) <= layout.mostBones &&
+           std::ranges::all_of(skeleton.bones, [&](const Bone& bone) {
+               return std::ssize(bone.children) <= layout.childSlots;
+           });
 }
 
 // ---- Writing
@@ -62,13 +80,13 @@ void WritePoses(MemoryWriteStream& stream, int boneCount, int keyCount, GetPose 
     writeField(&BonePose::orientation, WriteQuat);
 }
 
-void WriteLinks(MemoryWriteStream& stream, const Skeleton& skeleton, int id) {
+void WriteLinks(MemoryWriteStream& stream, const Skeleton& skeleton, int id, size_t childSlots) {
     const Bone& bone = skeleton.bones[id];
     WriteInt32(stream, static_cast<int>(bone.children.size()));
     // Older readers take the last bone without parent for the root.
     const int parent = bone.parent == -1 ? skeleton.root : bone.parent;
     WriteInt32(stream, id == skeleton.root ? -1 : parent);
-    for (size_t i = 0; i < maximumStoredChildren; i++) {
+    for (size_t i = 0; i < childSlots; i++) {
         WriteInt32(stream, i < bone.children.size() ? bone.children[i] : -1);
     }
 }
@@ -76,7 +94,7 @@ void WriteLinks(MemoryWriteStream& stream, const Skeleton& skeleton, int id) {
 void WriteNames(MemoryWriteStream& stream, const Skeleton& skeleton, size_t size) {
     const size_t end = stream.bytes.size() + size;
     for (const Bone& bone : skeleton.bones) {
-        WriteString(stream, CutUtf8(bone.name, maximumNameLength));
+        WriteString(stream, CutUtf8(bone.name, storedBoneNameLength));
     }
     stream.bytes.resize(end);
 }
@@ -114,14 +132,14 @@ void ReadPoses(MemoryReadStream& stream, int boneCount, int keyCount, bool withS
 
 // Places that hold no bone have a negative number of children: they are not the root, although they
 // have no parent.
-void ReadLinks(MemoryReadStream& stream, Skeleton& skeleton) {
+void ReadLinks(MemoryReadStream& stream, Skeleton& skeleton, int childSlots) {
     std::vector<bool> listed(skeleton.bones.size());
     std::vector<int> roots;
     for (int id = 0; id < CountBones(skeleton); id++) {
         Bone& bone = skeleton.bones[id];
         const int childCount = ReadInt32(stream);
         const int parent = ReadInt32(stream);
-        for (int i = 0; i < maximumStoredChildren; i++) {
+        for (int i = 0; i < childSlots; i++) {
             const int child = ReadInt32(stream);
             if (i < childCount && FindBoneById(skeleton, child) != nullptr) {
                 AddChildBone(bone, child);
@@ -151,49 +169,44 @@ void ReadNames(MemoryReadStream& stream, Skeleton& skeleton, size_t size) {
         }
         const auto end = std::find(name, block.end(), 0);
         bone.name.assign(name, end);
-        bone.name.resize(std::min(bone.name.size(), maximumNameLength));
+        bone.name.resize(std::min(bone.name.size(), storedBoneNameLength));
         name = end == block.end() ? end : end + 1;
     }
 }
 
 } // namespace
 
-std::string SkeletonStorageProblem(const Skeleton& skeleton) {
-    if (CountBones(skeleton) > maximumStoredBones) {
-        return "The skeleton has " + std::to_string(CountBones(skeleton)) + " bones; " +
-               std::to_string(maximumStoredBones) + " can be stored.";
-    }
-    for (const Bone& bone : skeleton.bones) {
-        if (bone.children.size() > maximumStoredChildren) {
-            return "The bone \"" + bone.name + "\" has " + std::to_string(bone.children.size()) +
-                   " children; " + std::to_string(maximumStoredChildren) + " can be stored.";
-        }
-    }
-    return "";
+bool CanStoreSkeleton(const Skeleton& skeleton) {
+    return HasRoom(*FindLayout(skeletonVersion), skeleton);
 }
 
-bool WriteSkeleton(const Skeleton& skeleton, MemoryWriteStream& stream) {
+bool WriteSkeleton(const Skeleton& skeleton, MemoryWriteStream& stream, int version) {
     assert(IsSoundSkeleton(skeleton)); // or the file couldn't be read again
-    if (!CanStoreSkeleton(skeleton)) {
+    const Layout& layout = *FindLayout(version);
+    if (!HasRoom(layout, skeleton)) {
         return false;
     }
-    const Layout& layout = *std::ranges::find(layouts, skeletonVersion, &Layout::version);
     const int count = CountBones(skeleton);
-    ReserveBytes(stream, headerSize + ContentSize(layout, count));
+    const bool hasOwnKeyCount = layout.keyCount == ownKeyCount;
+    const int keyCount = hasOwnKeyCount ? static_cast<int>(skeleton.keys.size()) : layout.keyCount;
+    ReserveBytes(stream, headerSize + ContentSize(layout, count, keyCount));
 
     WriteInt32(stream, count);
     WriteInt32(stream, skeleton.skinned);
     WriteVec3(stream, skeleton.origin);
     WriteVec3(stream, skeleton.originExtra);
+    if (hasOwnKeyCount) {
+        WriteInt32(stream, keyCount);
+    }
     for (const Bone& bone : skeleton.bones) {
         WriteVec3(stream, bone.pivot);
     }
     WritePoses(stream, count, 1,
                [&](int bone, int) -> const BonePose& { return skeleton.bones[bone]; });
     for (int id = 0; id < count; id++) {
-        WriteLinks(stream, skeleton, id);
+        WriteLinks(stream, skeleton, id, layout.childSlots);
     }
-    WritePoses(stream, count, layout.keyCount,
+    WritePoses(stream, count, keyCount,
                [&](int bone, int key) -> const BonePose& { return KeyPose(skeleton, key, bone); });
     WriteNames(stream, skeleton, layout.namesSize);
     for (const Mat4& matrix : skeleton.presetMatrices) {
@@ -205,9 +218,9 @@ bool WriteSkeleton(const Skeleton& skeleton, MemoryWriteStream& stream) {
 }
 
 bool ReadSkeleton(Skeleton& skeleton, ByteSource& source, int version) {
-    const auto* layout = std::ranges::find(layouts, version, &Layout::version);
+    const Layout* layout = FindLayout(version);
     MemoryReadStream stream;
-    if (layout == std::end(layouts) || !MemoryReadStreamLoadFile(stream, source, headerSize)) {
+    if (layout == nullptr || !MemoryReadStreamLoadFile(stream, source, headerSize)) {
         return false;
     }
     Skeleton read;
@@ -215,8 +228,12 @@ bool ReadSkeleton(Skeleton& skeleton, ByteSource& source, int version) {
     read.skinned = ReadInt32(stream);
     read.origin = ReadFiniteVec3(stream);
     read.originExtra = ReadFiniteVec3(stream);
-    if (count < 0 || count > maximumStoredBones ||
-        !MemoryReadStreamLoadFile(stream, source, ContentSize(*layout, count))) {
+    int keyCount = layout->keyCount;
+    if (keyCount == ownKeyCount && MemoryReadStreamLoadFile(stream, source, sizeof(int32_t))) {
+        keyCount = ReadInt32(stream);
+    }
+    if (keyCount < 0 || keyCount > boneKeyCount || count < 0 || count > layout->mostBones ||
+        !MemoryReadStreamLoadFile(stream, source, ContentSize(*layout, count, keyCount))) {
         return false;
     }
 
@@ -225,9 +242,9 @@ bool ReadSkeleton(Skeleton& skeleton, ByteSource& source, int version) {
     }
     ReadPoses(stream, count, 1, layout->withScales,
               [&](int bone, int) -> BonePose& { return read.bones[bone]; });
-    ReadLinks(stream, read);
+    ReadLinks(stream, read, layout->childSlots);
     LinkMissingParents(read);
-    ReadPoses(stream, count, layout->keyCount, layout->withScales,
+    ReadPoses(stream, count, keyCount, layout->withScales,
               [&](int bone, int key) -> BonePose& { return EditKeyPose(read, key, bone); });
     ReadNames(stream, read, layout->namesSize);
     for (Mat4& matrix : read.presetMatrices) {

@@ -9,26 +9,26 @@
 //   of each bone, all its keys: Euler angles | translations | scales | orientations
 //   names, each with its zero, in a block of fixed size
 //   preset matrices
-
-#include <string>
+//
+// It holds 192 bones. The form of large skeletons differs only in its room: for 4,096 bones with
+// 128 children each.
 
 #include "engine/animation/skeleton.h"
 #include "engine/io/byte_source.h"
 #include "engine/io/memory_stream.h"
 
-// For the user, why the stored form can't hold the skeleton. Empty: it can. Ask before an older
-// file is replaced.
-std::string SkeletonStorageProblem(const Skeleton& skeleton);
-inline bool CanStoreSkeleton(const Skeleton& skeleton) {
-    return SkeletonStorageProblem(skeleton).empty();
-}
-
 constexpr int skeletonVersion = 1006;
+constexpr int largeSkeletonVersion = 1007;  // unknown to older programs
+constexpr size_t storedBoneNameLength = 31; // in bytes; longer names are cut
 
-// Appends the skeleton in the current version. False: it can't be stored, and nothing is written.
-[[nodiscard]] bool WriteSkeleton(const Skeleton& skeleton, MemoryWriteStream& stream);
+// In the current version; the large one has room for any.
+bool CanStoreSkeleton(const Skeleton& skeleton);
 
-// Replaces the skeleton by the next stored one, of version 1001 to 1006; 0 is the oldest. False:
+// Appends the skeleton. False: the version has no room for it, and nothing is written.
+[[nodiscard]] bool WriteSkeleton(const Skeleton& skeleton, MemoryWriteStream& stream,
+                                 int version = skeletonVersion);
+
+// Replaces the skeleton by the next stored one, of version 1001 to 1007; 0 is the oldest. False:
 // the data is too short or damaged, and the skeleton is left as it was. Links to bones that don't
 // exist are dropped.
 [[nodiscard]] bool ReadSkeleton(Skeleton& skeleton, ByteSource& source, int version);

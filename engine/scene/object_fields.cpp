@@ -121,6 +121,18 @@ constexpr ObjectField Value(int number, int missingIn) {
         }};
 }
 
+// The plain records have room for the first 63 to 127 bytes.
+void WriteLongName(MemoryWriteStream& stream, const Object3D& mesh, const ObjectBelongings&) {
+    constexpr size_t leastRoom = 63;
+    if (mesh.name.size() > leastRoom) {
+        WriteString(stream, mesh.name);
+    }
+}
+
+void ReadLongName(MemoryReadStream& stream, Object3D& mesh, ObjectBelongings&) {
+    mesh.name = ReadString(stream);
+}
+
 // ---- Vertices and keys
 
 void WriteKeyNames(MemoryWriteStream& stream, const Object3D& mesh, const ObjectBelongings&) {
@@ -229,19 +241,87 @@ void ReadTakesOfBones(MemoryReadStream& stream, Object3D&, ObjectBelongings& bel
     }
 }
 
-// Projects have the places and links in their plain records, also of lists that are too large here.
+// Projects have the places and links in their plain records.
 void WriteBoneList(MemoryWriteStream& stream, const Object3D&, const ObjectBelongings& belongings) {
     if (belongings.boneList != nullptr) {
-        (void)WriteSkeleton(*belongings.boneList, stream);
+        (void)WriteSkeleton(*belongings.boneList, stream); // large ones have a field of their own
     }
 }
 
-void ReadBoneList(MemoryReadStream& stream, Object3D&, ObjectBelongings& belongings) {
+template <std::unique_ptr<Skeleton> ObjectBelongings::*bones, int version>
+void ReadBones(MemoryReadStream& stream, Object3D&, ObjectBelongings& belongings) {
     ByteSource source = MakeMemorySource(std::span(stream.data).subspan(stream.position));
-    auto bones = std::make_unique<Skeleton>();
-    stream.failed = !ReadSkeleton(*bones, source, skeletonVersion);
+    auto read = std::make_unique<Skeleton>();
+    stream.failed = stream.failed || !ReadSkeleton(*read, source, version);
     if (!stream.failed) {
-        belongings.boneList = std::move(bones);
+        belongings.*bones = std::move(read);
+    }
+}
+
+// Those that the plain records have no room for.
+template <std::unique_ptr<Skeleton> ObjectBelongings::*bones>
+void WriteLargeBones(MemoryWriteStream& stream, const Object3D&,
+                     const ObjectBelongings& belongings) {
+    const Skeleton* large = (belongings.*bones).get();
+    if (large != nullptr && !CanStoreSkeleton(*large)) {
+        (void)WriteSkeleton(*large, stream, largeSkeletonVersion);
+    }
+}
+
+// What projects store beside a skeleton.
+void WriteReflectionOfLarge(MemoryWriteStream& stream, const Object3D&,
+                            const ObjectBelongings& belongings) {
+    if (belongings.skeleton != nullptr && !CanStoreSkeleton(*belongings.skeleton)) {
+        WriteInt32(stream, belongings.world.envMappingFactor);
+        WriteInt32(stream, belongings.world.secondTexture);
+    }
+}
+
+void ReadReflectionOfLarge(MemoryReadStream& stream, Object3D&, ObjectBelongings& belongings) {
+    belongings.world.envMappingFactor = std::clamp(ReadInt32(stream), 0, 255);
+    belongings.world.secondTexture = std::clamp(ReadInt32(stream), -1, textureSlotCount - 1);
+}
+
+// Skeletons are stored with the first bytes of the names.
+template <std::unique_ptr<Skeleton> ObjectBelongings::*bones>
+void WriteLongNames(MemoryWriteStream& stream, const Object3D&,
+                    const ObjectBelongings& belongings) {
+    const Skeleton* named = (belongings.*bones).get();
+    const auto isLong = [](const Bone& bone) { return bone.name.size() > storedBoneNameLength; };
+    if (named != nullptr && std::ranges::any_of(named->bones, isLong)) {
+        for (const Bone& bone : named->bones) {
+            WriteString(stream, bone.name);
+        }
+    }
+}
+
+template <std::unique_ptr<Skeleton> ObjectBelongings::*bones>
+void ReadLongNames(MemoryReadStream& stream, Object3D&, ObjectBelongings& belongings) {
+    if (belongings.*bones != nullptr) {
+        for (Bone& bone : (belongings.*bones)->bones) {
+            bone.name = ReadString(stream);
+        }
+    }
+}
+
+// Copies have only the lower byte of a vertex's bones.
+void WriteUpperBytes(MemoryWriteStream& stream, const Object3D& mesh,
+                     const ObjectBelongings& belongings) {
+    constexpr int bonesOfOneByte = 256;
+    if (belongings.skeleton != nullptr && CountBones(*belongings.skeleton) > bonesOfOneByte) {
+        for (const ObjectVertex& vertex : mesh.vertices) {
+            for (const uint16_t bone : vertex.bones) {
+                WriteU8(stream, bone >> 8);
+            }
+        }
+    }
+}
+
+void ReadUpperBytes(MemoryReadStream& stream, Object3D& mesh, ObjectBelongings&) {
+    for (ObjectVertex& vertex : mesh.vertices) {
+        for (uint16_t& bone : vertex.bones) {
+            bone = static_cast<uint16_t>((bone & 255) | ReadU8(stream) << 8);
+        }
     }
 }
 
@@ -251,6 +331,7 @@ constexpr int allForms = -1;
 constexpr int ofWorld = plainWorldObject | plainPoints;
 constexpr int ofMeshAlone = plainCopy | plainMesh;
 constexpr int ofMirror = ofMeshAlone | plainAddedObject; // it can become a world object again
+constexpr auto skeleton = &ObjectBelongings::skeleton, boneList = &ObjectBelongings::boneList;
 
 // What no row names is lost: numbers of other objects and lamps, the selection, and what is
 // calculated or belongs to a running game.
@@ -269,6 +350,7 @@ constexpr ObjectField objectFields[] = {
     Value<&Object3D::planesRole, planesUnknown, planesBesideWater>(11, ofWorld | ofMirror),
     Value<&Object3D::planes>(12, plainAddedObject),
     Value<&Object3D::planeCount, 0, maximumObjectPlanes>(13, plainAddedObject),
+    {15, ~(plainBank | plainDetailLevel), WriteLongName, ReadLongName},
 
     // A world object.
     Value<&KeptWorldState::smoothing>(20, ofMeshAlone),
@@ -276,8 +358,15 @@ constexpr ObjectField objectFields[] = {
     Value<&KeptWorldState::envMappingFactor, 0, 255>(22, ofMeshAlone),
     Value<&KeptWorldState::secondTexture, -1, textureSlotCount - 1>(23, ofMeshAlone),
     Value<&KeptWorldState::textureGroupNormals>(24, allForms),
+    {26, ofMeshAlone | ofWorld, WriteBoneList, ReadBones<boneList, skeletonVersion>},
+    {27, allForms, WriteLargeBones<skeleton>, ReadBones<skeleton, largeSkeletonVersion>},
+    {28, allForms, WriteLargeBones<boneList>, ReadBones<boneList, largeSkeletonVersion>},
+    {29, ofWorld, WriteReflectionOfLarge, ReadReflectionOfLarge},
+    // Behind the bones that they belong to.
     {25, allForms, WriteTakesOfBones, ReadTakesOfBones},
-    {26, ofMeshAlone | ofWorld, WriteBoneList, ReadBoneList},
+    {30, allForms, WriteLongNames<skeleton>, ReadLongNames<skeleton>},
+    {31, allForms, WriteLongNames<boneList>, ReadLongNames<boneList>},
+    {32, plainCopy, WriteUpperBytes, ReadUpperBytes},
 
     // An added object.
     Value<&KeptAddedState::transformSlots>(40, ofMeshAlone),

@@ -3,8 +3,8 @@
 // Links between objects: added objects that follow others, and the pairs of balls that metaballs
 // are made from.
 //
-// Each kind is a list of its own. The links of a parent stand in the order of its children. Stored
-// projects have room for maximumLinkParents parents of both kinds, with maximumLinkChildren each.
+// Each kind is a list of its own. The links of a parent stand in the order of its children. There
+// is room for maximumLinkParents parents of both kinds; scenes that were joined may have more.
 
 #include <vector>
 

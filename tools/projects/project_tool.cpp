@@ -133,12 +133,6 @@ std::string ConvertProjectFile(std::string_view source, std::string_view target,
     if (!project || !SaveProjectFile(*project, target, options, error)) {
         return error;
     }
-    std::string lost = ignoreSeal ? NameDamagedPictures(*project->scene) : "";
-    if (!lost.empty()) {
-        lost = "The new file has all that could be rescued.\n" + lost;
-    }
-    for (const std::string& problem : ProjectStorageProblems(*project->scene, options)) {
-        lost += (lost.empty() ? "" : "\n") + ("The new file has no room for this: " + problem);
-    }
-    return lost;
+    const std::string lost = ignoreSeal ? NameDamagedPictures(*project->scene) : "";
+    return lost.empty() ? lost : "The new file has all that could be rescued.\n" + lost;
 }

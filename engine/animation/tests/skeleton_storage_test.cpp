@@ -152,26 +152,41 @@ TEST(SkeletonStorage, OldVersions) {
     }
 }
 
-TEST(SkeletonStorage, Limits) {
-    Skeleton skeleton;
-    for (int i = 0; i < 192; i++) {
-        InitBone(skeleton, i - 1, i).children = {i + 1};
+TEST(SkeletonStorage, LargeOnesHaveAFormOfTheirOwn) {
+    struct Case {
+        int boneCount, childCount; // of the first bone; each other one has the next
+        bool isLarge;
+    };
+    for (const Case& c :
+         {Case{192, 16, false}, {193, 1, true}, {18, 17, true}, {4096, 128, true}}) {
+        SCOPED_TRACE(c.boneCount);
+        Skeleton skeleton;
+        for (int i = 0; i < c.boneCount; i++) {
+            const int parent = i == 0 ? -1 : i <= c.childCount ? 0 : i - 1;
+            InitBone(skeleton, parent, i);
+            if (parent >= 0) {
+                ASSERT_TRUE(AddChildBone(skeleton.bones[parent], i));
+            }
+        }
+        skeleton.root = 0;
+        EditKeyPose(skeleton, 3, c.boneCount - 1).euler.x = 4;
+        MemoryWriteStream stream;
+        EXPECT_EQ(CanStoreSkeleton(skeleton), !c.isLarge);
+        EXPECT_EQ(WriteSkeleton(skeleton, stream), !c.isLarge);
+        EXPECT_EQ(stream.bytes.empty(), c.isLarge);
+        if (c.isLarge) {
+            ASSERT_TRUE(WriteSkeleton(skeleton, stream, largeSkeletonVersion));
+            ByteSource source = MakeMemorySource(stream.bytes);
+            Skeleton read;
+            ASSERT_TRUE(ReadSkeleton(read, source, largeSkeletonVersion));
+            EXPECT_EQ(static_cast<KeptSkeleton&>(read), skeleton);
+            EXPECT_EQ(KeyPose(read, 3, c.boneCount - 1).euler.x, 4);
+            for (size_t size = 0; size < stream.bytes.size(); size += 1 + size / 2) {
+                source = MakeMemorySource(std::span(stream.bytes).first(size));
+                EXPECT_FALSE(ReadSkeleton(read, source, largeSkeletonVersion)) << size;
+            }
+        }
     }
-    skeleton.bones[191].children.clear();
-    skeleton.root = 0;
-    EXPECT_EQ(SkeletonStorageProblem(skeleton), "");
-
-    for (int i = 0; i < 17; i++) {
-        skeleton.bones[7].children.push_back(100 + i);
-    }
-    EXPECT_EQ(SkeletonStorageProblem(skeleton),
-              "The bone \"node7\" has 18 children; 16 can be stored.");
-    MemoryWriteStream stream;
-    EXPECT_FALSE(WriteSkeleton(skeleton, stream));
-    EXPECT_TRUE(stream.bytes.empty());
-
-    InitBone(skeleton, -1, 192);
-    EXPECT_EQ(SkeletonStorageProblem(skeleton), "The skeleton has 193 bones; 192 can be stored.");
 }
 
 // A place without a bone was stored with -1 in all its links. Taken for the root it would hide the
@@ -202,7 +217,7 @@ TEST(SkeletonStorage, DamagedFiles) {
         ByteSource source = MakeMemorySource(std::span(file).first(size));
         ASSERT_FALSE(ReadSkeleton(skeleton, source, 1001)) << size;
     }
-    for (const int version : {-1, 1, 1000, 1007}) {
+    for (const int version : {-1, 1, 1000, 1008}) {
         ByteSource source = MakeMemorySource(file);
         EXPECT_FALSE(ReadSkeleton(skeleton, source, version));
     }

@@ -186,8 +186,8 @@ void WriteTextureSettings(MemoryWriteStream& stream, const SceneRecord& scene,
 }
 
 // All of one kind. `further` gets what older programs don't know: it stands behind all that they
-// read. False: one of them can't be written.
-bool WriteObjects(MemoryWriteStream& stream, MemoryWriteStream& further, SceneRecord& scene,
+// read.
+void WriteObjects(MemoryWriteStream& stream, MemoryWriteStream& further, SceneRecord& scene,
                   std::span<const ObjectRef> objects) {
     TextureNumbers numbers;
     WriteInt32(stream, objects[0].added);
@@ -196,15 +196,13 @@ bool WriteObjects(MemoryWriteStream& stream, MemoryWriteStream& further, SceneRe
     for (const ObjectRef object : objects) {
         const CopiedObject copied = CopyFromScene(scene, object, numbers);
         const Skeleton* skeleton = copied.belongings.skeleton.get();
+        MemoryWriteStream bones; // large ones are among the fields
+        const bool hasBones = skeleton != nullptr && WriteSkeleton(*skeleton, bones);
         if (!object.added) {
-            WriteInt32(stream, skeleton != nullptr);
+            WriteInt32(stream, hasBones);
         }
         WriteClipboardObject(stream, *copied.mesh, skeleton != nullptr);
-        if (skeleton != nullptr) {
-            MemoryWriteStream bones;
-            if (!WriteSkeleton(*skeleton, bones)) {
-                return false;
-            }
+        if (hasBones) {
             WriteInt32(stream, std::ssize(bones.bytes));
             WriteBytes(stream, bones.bytes);
         }
@@ -215,7 +213,6 @@ bool WriteObjects(MemoryWriteStream& stream, MemoryWriteStream& further, SceneRe
         WriteTexture(stream, scene, slot);
     }
     WriteTextureSettings(further, scene, numbers.slots);
-    return true;
 }
 
 // For each object the place of its source, or -1: first come the copied objects, and then those
@@ -249,7 +246,7 @@ void WriteSources(MemoryWriteStream& stream, MemoryWriteStream& further, SceneRe
     WriteBytes(stream, places.bytes);
     if (known.size() > objects.size()) {
         const std::span sources = std::span(known).subspan(objects.size());
-        (void)WriteObjects(stream, further, scene, sources); // they have no bones
+        WriteObjects(stream, further, scene, sources);
     }
 }
 
@@ -713,9 +710,7 @@ std::string CopyObjectsToText(SceneRecord& scene, std::span<const ObjectRef> obj
         return {};
     }
     MemoryWriteStream stream, further;
-    if (!WriteObjects(stream, further, scene, objects)) {
-        return {};
-    }
+    WriteObjects(stream, further, scene, objects);
     WriteSources(stream, further, scene, objects);
     if (objects.size() > 1) {
         WriteLinks(further, scene, objects);

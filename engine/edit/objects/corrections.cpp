@@ -35,8 +35,7 @@ std::string InSmallLetters(std::string_view text) {
 
 // Small letters, but for the side in "L_hand".
 std::string FormatNodeName(std::string_view text) {
-    constexpr size_t storedLength = 31;
-    std::string name = InSmallLetters(text.substr(0, storedLength));
+    std::string name = InSmallLetters(text);
     if (name.size() > 1 && name[1] == '_' && name[0] >= 'a' && name[0] <= 'z') {
         name[0] = static_cast<char>(name[0] - 'a' + 'A');
     }

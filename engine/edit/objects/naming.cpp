@@ -150,8 +150,7 @@ Outcome SetBoneName(Edit& edit, int boneId, std::string_view name) {
     if (bone == nullptr) {
         return NothingToDo();
     }
-    constexpr size_t maximumBoneName = 31;
-    bone->name = CutUtf8(name, maximumBoneName);
+    bone->name = name;
     return Done();
 }
 

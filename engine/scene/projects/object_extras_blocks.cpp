@@ -93,8 +93,8 @@ bool ReadBoneList(ProjectReader& reader, Skeleton& bones, int count) {
     return true;
 }
 
-bool IsStoredList(const Skeleton* bones) {
-    return bones != nullptr && !bones->bones.empty() && CountBones(*bones) <= maximumListedBones;
+bool HasBones(const Skeleton* list) {
+    return list != nullptr && !list->bones.empty();
 }
 
 // ---- Extras of world objects: each behind its number, in a stored block of its own, or all in
@@ -204,7 +204,7 @@ bool ReadLod(MemoryReadStream& block, Object3D& lod) {
 
 using VertexBones = WorldObjectState::VertexBones;
 
-constexpr int numbersTimesFour = 1; // of extrasVersion
+constexpr int numbersTimesFour = 1, numbersOfTwoBytes = 3; // of extrasVersion
 
 bool ReadVertexBones(MemoryReadStream& block, int version, Object3D& object) {
     constexpr size_t vertexSize = 32;
@@ -214,7 +214,7 @@ bool ReadVertexBones(MemoryReadStream& block, int version, Object3D& object) {
     }
     for (ObjectVertex& vertex : object.vertices) {
         for (uint16_t& bone : vertex.bones) {
-            const int number = ReadInt32(block) & 255;
+            const int number = ReadInt32(block) & (version == numbersOfTwoBytes ? 0xFFFF : 255);
             bone = static_cast<uint16_t>(version == numbersTimesFour ? number / 4 : number);
         }
         for (float& weight : vertex.weights) {
@@ -329,7 +329,7 @@ bool WriteSkeletons(ProjectWriter& writer) {
     }
     for (int i = 0; i < WorldObjectCount(writer.scene); i++) {
         const Skeleton* skeleton = SkeletonToStore(writer.scene, i);
-        // The user was told: see ProjectStorageProblems.
+        // Large ones are among the objects' fields.
         if (skeleton == nullptr || !CanStoreSkeleton(*skeleton)) {
             continue;
         }
@@ -377,7 +377,7 @@ bool WriteBoneLists(ProjectWriter& writer) {
     MemoryWriteStream& file = writer.file;
     for (int i = 0; i < WorldObjectCount(writer.scene); i++) {
         const Skeleton* bones = writer.scene.worldStates[i].boneList.get();
-        if (!IsStoredList(bones)) {
+        if (!HasBones(bones) || CountBones(*bones) > maximumListedBones) {
             continue;
         }
         WriteInt32(file, i);
@@ -475,8 +475,7 @@ bool WriteBoneWeights(ProjectWriter& writer) {
     const SceneRecord& scene = writer.scene;
     std::vector<int> objects;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
-        if (SkeletonToStore(scene, i) != nullptr ||
-            IsStoredList(scene.worldStates[i].boneList.get())) {
+        if (SkeletonToStore(scene, i) != nullptr || HasBones(scene.worldStates[i].boneList.get())) {
             objects.push_back(i);
         }
     }

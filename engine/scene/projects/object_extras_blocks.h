@@ -6,7 +6,7 @@
 #include "engine/scene/projects/project_loading.h"
 #include "engine/scene/projects/project_writer.h"
 
-// Lists of more bones are not stored: vertices name a bone by a byte.
+// Larger lists are among the objects' fields.
 constexpr int maximumListedBones = 256;
 
 [[nodiscard]] bool ReadTagTable(ProjectReader& reader);

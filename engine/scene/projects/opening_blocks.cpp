@@ -8,7 +8,8 @@
 
 namespace {
 
-constexpr size_t descriptionSize = longestDescription + 1;
+constexpr size_t descriptionSize = 4096;
+constexpr int restMark = 2033;
 
 // ---- Scripts
 
@@ -44,6 +45,8 @@ bool WriteSizedText(ProjectWriter& writer, std::string_view text) {
 //     i16 parent | i16 first child | i16 n | i16 sign | n i16 children | n i16 unused | n offsets
 //
 // The sign is 0 for added objects. The first version has neither signs nor offsets.
+
+constexpr size_t mostLinks = maximumLinkParents; // further ones are in the rest
 
 struct StoredLink {
     int parent = 0;
@@ -105,6 +108,41 @@ bool ReadLink(ProjectReader& reader) {
         }
     }
     return true;
+}
+
+// At most so many.
+bool ReadStoredLinks(ProjectReader& reader, size_t most) {
+    constexpr size_t headSize = 8;
+    const int count = ReadInt32(reader.file);
+    if (!CheckStoredCount(reader, reader.file, count, headSize, static_cast<int>(most), "links")) {
+        return false;
+    }
+    for (int i = 0; i < count; i++) {
+        if (!ReadLink(reader)) {
+            return false;
+        }
+    }
+    return true;
+}
+
+void WriteStoredLinks(MemoryWriteStream& file, std::span<const StoredLink> links) {
+    WriteInt32(file, std::ssize(links));
+    for (const StoredLink& link : links) {
+        const int count = static_cast<int>(link.children.size());
+        WriteInt16(file, link.parent);
+        WriteInt16(file, link.children[0]->child);
+        WriteInt16(file, count);
+        WriteInt16(file, link.sign);
+        for (const ObjectLink* child : link.children) {
+            WriteInt16(file, child->child);
+        }
+        for (int i = 0; i < count; i++) {
+            WriteInt16(file, 0);
+        }
+        for (const ObjectLink* child : link.children) {
+            WriteVec3(file, child->offset);
+        }
+    }
 }
 
 } // namespace
@@ -210,51 +248,38 @@ bool WriteSmoothing(ProjectWriter& writer) {
 }
 
 bool ReadLinks(ProjectReader& reader) {
-    if (reader.project.header.linksVersion == 0) {
-        return true;
-    }
-    constexpr size_t headSize = 8;
-    const int count = ReadInt32(reader.file);
-    if (!CheckStoredCount(reader, reader.file, count, headSize, maximumLinkParents, "links")) {
-        return false;
-    }
-    for (int i = 0; i < count; i++) {
-        if (!ReadLink(reader)) {
-            return false;
-        }
-    }
-    return true;
+    return reader.project.header.linksVersion == 0 || ReadStoredLinks(reader, mostLinks);
 }
 
 bool WriteLinks(ProjectWriter& writer) {
-    if (writer.header.linksVersion == 0) {
-        return true;
-    }
-    MemoryWriteStream& file = writer.file;
-    std::vector<StoredLink> links = LinksToStore(writer.scene);
-    links.resize(std::min<size_t>(links.size(), maximumLinkParents));
-    WriteInt32(file, static_cast<int64_t>(links.size()));
-    for (const StoredLink& link : links) {
-        const int count = static_cast<int>(link.children.size());
-        WriteInt16(file, link.parent);
-        WriteInt16(file, link.children[0]->child);
-        WriteInt16(file, count);
-        WriteInt16(file, link.sign);
-        for (const ObjectLink* child : link.children) {
-            WriteInt16(file, child->child);
-        }
-        for (int i = 0; i < count; i++) {
-            WriteInt16(file, 0);
-        }
-        for (const ObjectLink* child : link.children) {
-            WriteVec3(file, child->offset);
-        }
+    if (writer.header.linksVersion != 0) {
+        const std::vector<StoredLink> links = LinksToStore(writer.scene);
+        WriteStoredLinks(writer.file, std::span(links).first(std::min(links.size(), mostLinks)));
     }
     return true;
 }
 
-int CountStoredLinks(const SceneLinks& scene) {
-    return static_cast<int>(LinksToStore(scene).size());
+// ---- The rest: i32 mark | the whole description | links. Most projects have none.
+
+bool ReadRest(ProjectReader& reader) {
+    MemoryReadStream& file = reader.file;
+    if (BytesLeft(file) < sizeof(int32_t) || ReadInt32(file) != restMark) {
+        return true;
+    }
+    reader.project.scene->description = ReadString(file);
+    return ReadStoredLinks(reader, std::numeric_limits<uint16_t>::max());
+}
+
+bool WriteRest(ProjectWriter& writer) {
+    const std::vector<StoredLink> links = LinksToStore(writer.scene);
+    const std::string& description = writer.scene.description;
+    const bool hasObjects = writer.header.worldObjectsVersion != 0;
+    if (hasObjects && (links.size() > mostLinks || description.size() >= descriptionSize)) {
+        WriteInt32(writer.file, restMark);
+        WriteString(writer.file, description);
+        WriteStoredLinks(writer.file, std::span(links).subspan(std::min(links.size(), mostLinks)));
+    }
+    return true;
 }
 
 // ---- Into the scene

@@ -6,8 +6,6 @@
 #include "engine/scene/projects/project_loading.h"
 #include "engine/scene/projects/project_writer.h"
 
-constexpr size_t longestDescription = 4095; // in bytes
-
 [[nodiscard]] bool ReadDescription(ProjectReader& reader);
 [[nodiscard]] bool WriteDescription(ProjectWriter& writer);
 
@@ -23,8 +21,10 @@ constexpr size_t longestDescription = 4095; // in bytes
 
 [[nodiscard]] bool ReadLinks(ProjectReader& reader);
 [[nodiscard]] bool WriteLinks(ProjectWriter& writer);
-// A project has room for maximumLinkParents; the others are left out.
-int CountStoredLinks(const SceneLinks& scene);
+
+// What has no room in these blocks stands at the end, where older programs don't read.
+[[nodiscard]] bool ReadRest(ProjectReader& reader);
+[[nodiscard]] bool WriteRest(ProjectWriter& writer);
 
 // Description, thumbnail, scripts and journal. A merge leaves those of the scene as they are.
 void PlaceTexts(SceneRecord& scene, Project& project, const ProjectPlacement& placement);

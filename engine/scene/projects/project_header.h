@@ -35,7 +35,8 @@ struct ProjectHeader {
     int boneLinksVersion = 0;    // lists of bones
     int vertexKeysPresent = 0;   // of world objects
     int lodObjectsPresent = 0;   // of added objects
-    int extrasVersion = 0;       // bones of vertices; 1: their numbers are four times as large
+    int extrasVersion = 0;       // bones of vertices; 1: their numbers are four times as large, 2:
+                                 // they have one byte, 3: two
     int texturesVersion = 0;     // 2: with a word on how each one is stored
     int bumpMapsVersion = 0;     // the same
     int legacyBufferPresent = 0; // journal of operations

@@ -59,6 +59,7 @@ constexpr BlockReader closingBlocks[] = {
     {"packed files", ReadPackedFiles},
     {"colours", ReadColourTail},
     {"objects' fields", ReadFieldsOfObjects},
+    {"further links", ReadRest},
 };
 
 bool ReadBlocks(ProjectReader& reader, std::span<const BlockReader> blocks) {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "engine/animation/skeleton_storage.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/scene/projects/added_object_block.h"
 #include "engine/scene/projects/baked_light_blocks.h"
@@ -54,6 +53,7 @@ constexpr BlockWriter blocks[] = {
     {"packed files", WritePackedFiles},
     {"colours", WriteColourTail},
     {"objects' fields", WriteFieldsOfObjects},
+    {"further links", WriteRest},
 };
 
 constexpr std::string_view firstBannerLines = "File OVQ (c) 2023 G.U,X.\r\nversion 6.1\r\n";
@@ -203,23 +203,21 @@ bool HasTagsOrPlaces(const SceneObjects& scene) {
 
 // What the header tells of the objects' extras.
 void FillExtras(ProjectHeader& header, const SceneRecord& scene) {
+    constexpr int bonesOfOneByte = 256;
+    int mostBones = 0;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         const Skeleton* skeleton = SkeletonToStore(scene, i);
         const Skeleton* bones = scene.worldStates[i].boneList.get();
         header.skeletonsVersion = skeleton != nullptr ? 9 : header.skeletonsVersion;
         header.boneLinksVersion |= bones != nullptr && !bones->bones.empty();
         header.vertexKeysPresent |= !scene.worldObjects[i]->keys.empty();
+        for (const Skeleton* each : {skeleton, bones}) {
+            mostBones = std::max(mostBones, each != nullptr ? CountBones(*each) : 0);
+        }
     }
-    header.extrasVersion = header.skeletonsVersion != 0 || header.boneLinksVersion != 0 ? 2 : 0;
-}
-
-// Of a large bone list only the places and the links of its bones are stored.
-bool HasNamesOrPoses(const Skeleton& bones) {
-    const auto isNamed = [](const Bone& bone) { return !bone.name.starts_with("node"); };
-    const auto hasPoses = [](const std::vector<BonePose>& key) {
-        return std::ranges::count(key, BonePose()) < std::ssize(key);
-    };
-    return std::ranges::any_of(bones.bones, isNamed) || std::ranges::any_of(bones.keys, hasPoses);
+    if (header.skeletonsVersion != 0 || header.boneLinksVersion != 0) {
+        header.extrasVersion = mostBones > bonesOfOneByte ? 3 : 2;
+    }
 }
 
 void PackBlock(const ProjectWriter& writer, MemoryWriteStream& block) {
@@ -270,50 +268,6 @@ bool SaveProjectFile(SceneRecord& scene, std::string_view path, const ProjectSav
 bool SaveProjectFile(Project& project, std::string_view path, const ProjectSaveOptions& options,
                      std::string& error) {
     return Save(*project.scene, project.lightmaps, path, options, error);
-}
-
-std::vector<std::string> ProjectStorageProblems(const SceneRecord& scene,
-                                                const ProjectSaveOptions& options) {
-    std::vector<std::string> problems;
-    for (int i = 0; i < WorldObjectCount(scene); i++) {
-        const Skeleton* skeleton = SkeletonToStore(scene, i);
-        const std::string problem =
-            skeleton != nullptr ? SkeletonStorageProblem(*skeleton) : std::string();
-        if (!problem.empty()) {
-            problems.push_back("World object " + std::to_string(i) + ": " + problem);
-        }
-        const Skeleton* bones = scene.worldStates[i].boneList.get();
-        if (bones != nullptr && CountBones(*bones) > maximumListedBones) {
-            problems.push_back("World object " + std::to_string(i) + ": it lists " +
-                               std::to_string(CountBones(*bones)) + " bones; " +
-                               std::to_string(maximumListedBones) + " can be stored.");
-        }
-        if (bones != nullptr && !CanStoreSkeleton(*bones) && HasNamesOrPoses(*bones)) {
-            problems.push_back("World object " + std::to_string(i) +
-                               ": the names and poses of its temporary nodes. \"Convert to Tree\""
-                               " keeps them.");
-        }
-    }
-    const bool isQuantised = options.quantised16 || options.quantised32;
-    const size_t longestName = isQuantised ? quantisedNameSize : storedNameSize - 1;
-    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
-        for (const std::unique_ptr<Object3D>& object : *table) {
-            if (object->name.size() > longestName) {
-                problems.push_back("The end of this name: " + object->name);
-            }
-        }
-    }
-    const int links = CountStoredLinks(scene);
-    if (links > maximumLinkParents) {
-        problems.push_back("Other objects follow " + std::to_string(links) +
-                           " objects; a project has room for " +
-                           std::to_string(maximumLinkParents) + ".");
-    }
-    if (scene.description.size() > longestDescription) {
-        problems.push_back("The end of the description: it may have " +
-                           std::to_string(longestDescription) + " characters.");
-    }
-    return problems;
 }
 
 ProjectHeader MakeProjectHeader(const SceneRecord& scene, const ProjectSaveOptions& options) {

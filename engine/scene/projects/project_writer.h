@@ -57,10 +57,6 @@ struct ProjectSaveOptions {
 [[nodiscard]] bool SaveProjectFile(Project& project, std::string_view path,
                                    const ProjectSaveOptions& options, std::string& error);
 
-// What a project has no room for and would lose, a line for each: to be shown before saving.
-std::vector<std::string> ProjectStorageProblems(const SceneRecord& scene,
-                                                const ProjectSaveOptions& options = {});
-
 // ---- For the functions that write blocks
 
 struct ProjectWriter {

@@ -105,7 +105,8 @@ int32_t CopyObject(ScriptCall& call) {
 
 // ---- Strings: an int that tells whether more follows, the object, and then the lower detail of an
 // added one, or the size and the bytes of a world object's skeleton. Behind that stand the further
-// fields of the object and of the lower detail, if they have any; see object_fields.h.
+// fields of the object and of the lower detail, if they have any; see object_fields.h. A large
+// skeleton is among them.
 
 bool WriteObject(SceneRecord& scene, ObjectRef object, MemoryWriteStream& stream) {
     const Object3D& shown = MeshOf(scene, object);
@@ -114,15 +115,14 @@ bool WriteObject(SceneRecord& scene, ObjectRef object, MemoryWriteStream& stream
     const Object3D& mesh = copy != nullptr ? *copy : shown;
     const Object3D* lod = object.added ? shown.lod.get() : nullptr;
     const ObjectBelongings belongings = CopyBelongings(scene, object);
-    WriteInt32(stream, lod != nullptr || belongings.skeleton != nullptr);
+    MemoryWriteStream bones;
+    const bool hasBones =
+        belongings.skeleton != nullptr && WriteSkeleton(*belongings.skeleton, bones);
+    WriteInt32(stream, lod != nullptr || hasBones);
     if (!WriteObject3D(mesh, stream) || (lod != nullptr && !WriteObject3D(*lod, stream))) {
         return false;
     }
-    if (belongings.skeleton != nullptr) {
-        MemoryWriteStream bones;
-        if (!WriteSkeleton(*belongings.skeleton, bones)) {
-            return false;
-        }
+    if (hasBones) {
         WriteInt32(stream, std::ssize(bones.bytes));
         WriteBytes(stream, bones.bytes);
     }

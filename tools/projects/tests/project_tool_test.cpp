@@ -51,11 +51,6 @@ TEST(ProjectTool, ListsChecksAndConverts) {
     EXPECT_EQ(DescribeProject("b", *read), "b: 1 world object, 12 faces, 1 texture, 1 script");
     EXPECT_EQ(DescribeProject("c", Project()), "c: empty");
 
-    project.scene->worldObjects[0]->name = std::string(80, 'n'); // too long for packed meshes
-    ASSERT_TRUE(SaveProjectFile(project, path, {}, error)) << error;
-    EXPECT_EQ(ConvertProjectFile(path, copy, {}), "");
-    EXPECT_NE(ConvertProjectFile(path, copy, options).find("nnn"), std::string::npos);
-
     EXPECT_NE(ConvertProjectFile(copy, folder.Path(), {}), "");
     EXPECT_NE(ConvertProjectFile(folder.Path(), copy, {}), "");
 }

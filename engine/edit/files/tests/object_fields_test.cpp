@@ -105,11 +105,28 @@ std::unique_ptr<Object3D> MakeCloud() {
     return mesh;
 }
 
+// More bones than the plain records have room for, whose names begin alike.
+std::unique_ptr<Skeleton> MakeLargeBones() {
+    auto bones = std::make_unique<Skeleton>();
+    for (int i = 0; i < 300; i++) {
+        const int parent = i == 0 ? -1 : i / 100;
+        InitBone(*bones, parent, i).name = "the_bone_that_stands_at_the_place_" + std::to_string(i);
+        if (parent >= 0) {
+            AddChildBone(bones->bones[parent], i);
+        }
+    }
+    bones->root = 0;
+    return bones;
+}
+
 void FillScene(SceneRecord& scene) {
     AddWorldObject(scene, MakeMesh());
     AddWorldObject(scene, MakeMesh(), MakeUprightBones());
     AddWorldObject(scene, MakeMorph());
     AddWorldObject(scene, MakeCloud());
+    AddWorldObject(scene, MakeMesh(), MakeLargeBones());
+    scene.worldObjects[4]->vertices[0].bones = {299, 1, 256, 0};
+    scene.worldObjects[4]->name = std::string(130, 'x');
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         static_cast<KeptWorldState&>(scene.worldStates[i]) = {2, true, 0, 0, true};
     }
@@ -119,11 +136,16 @@ void FillScene(SceneRecord& scene) {
     bones.originExtra = {4, 5, 6};
     bones.presetMatrices[1][12] = 7;
     bones.takes = {{"walk", 1, 5, 3.6f}, {"run", 6, 3, 0.97f}};
-    scene.worldStates[1].envMappingFactor = 120;
-    scene.worldStates[1].secondTexture = 2;
     EditKeyPose(bones, 2, 1).euler = {0, 30, 0};
-    scene.worldStates[1].boneList = std::make_unique<Skeleton>(bones);
-    scene.worldStates[1].boneList->takes.clear();
+    scene.worldSkeletons[4]->takes = {{"wave", 1, 2, 0.5f}};
+    EditKeyPose(*scene.worldSkeletons[4], 2, 299).euler = {0, 30, 0};
+    for (const int figure : {1, 4}) {
+        WorldObjectState& state = scene.worldStates[figure];
+        state.envMappingFactor = 120;
+        state.secondTexture = 2;
+        state.boneList = std::make_unique<Skeleton>(*scene.worldSkeletons[figure]);
+        state.boneList->takes.clear();
+    }
 
     AddAddedObject(scene, MakeMesh());
     AddAddedObject(scene, MakeMorph());
@@ -293,6 +315,11 @@ void LoseInBank(Whole& object, bool) {
     static_cast<KeptObject&>(*object.mesh) = fresh;
     object.mesh->lod = nullptr;
     object.belongings = {};
+    for (ObjectVertex& vertex : object.mesh->vertices) {
+        for (uint16_t& bone : vertex.bones) {
+            bone &= 255; // there is none
+        }
+    }
 }
 
 void LoseInDuplicate(Whole& object, bool) {
@@ -323,6 +350,7 @@ TEST(ObjectFields, TravelWithEachKindOfObject) {
                                  {"figure", {false, 1}},
                                  {"morph", {false, 2}},
                                  {"cloud", {false, 3}},
+                                 {"large figure", {false, 4}},
                                  {"added mesh", {true, 0}},
                                  {"added morph", {true, 1}},
                                  {"added cloud", {true, 2}}}) {

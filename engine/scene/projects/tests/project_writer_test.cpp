@@ -55,34 +55,23 @@ TEST(ProjectWriter, StoresObjectsAsTheyWereBeforeTheGame) {
     EXPECT_EQ(SkeletonToStore(scene, object), own);
 }
 
-TEST(ProjectWriter, TellsWhatHasNoRoom) {
+// More than the blocks of old have room for.
+TEST(ProjectWriter, StoresLongDescriptionsAndManyLinks) {
+    const TemporaryFolder folder(testing::TempDir());
+    const std::string path = JoinPath(folder.Path(), "a.ovq");
     SceneRecord scene;
-    auto skeleton = std::make_unique<Skeleton>();
-    for (int i = 0; i < 193; i++) {
-        InitBone(*skeleton, -1, i);
+    scene.description = std::string(5000, 'x');
+    for (int i = 0; i < 300; i++) {
+        scene.addedLinks.push_back({i, i + 1, {1, 2, 3}});
     }
-    AddWorldObject(scene, std::make_unique<Object3D>());
-    EXPECT_TRUE(ProjectStorageProblems(scene).empty());
-    AddWorldObject(scene, std::make_unique<Object3D>(), std::move(skeleton));
-    EXPECT_EQ(ProjectStorageProblems(scene).size(), 1u);
-    scene.worldObjects[0]->name = std::string(65, 'x');
-    EXPECT_EQ(ProjectStorageProblems(scene).size(), 1u);
-    EXPECT_EQ(ProjectStorageProblems(scene, {.quantised16 = true}).size(), 2u);
-    scene.worldObjects[0]->name = std::string(128, 'x');
-    EXPECT_EQ(ProjectStorageProblems(scene).size(), 2u);
-    scene.description = std::string(4096, 'x');
-    for (int i = 0; i < 129; i++) {
-        scene.addedLinks.push_back({i, 200, {}});
-        scene.worldLinks.push_back({{i, 200, {}}, 1});
-    }
-    EXPECT_EQ(ProjectStorageProblems(scene).size(), 4u);
-    std::unique_ptr<Skeleton>& nodes = scene.worldStates[0].boneList;
-    nodes = std::make_unique<Skeleton>();
-    InitBone(*nodes, -1, 0);
-    EditKeyPose(*nodes, 3, 0).euler.y = 20;
-    EXPECT_EQ(ProjectStorageProblems(scene).size(), 4u);
-    InitBone(*nodes, -1, 192);
-    EXPECT_EQ(ProjectStorageProblems(scene).size(), 5u);
+    scene.worldLinks.push_back({{1, 2, {4, 5, 6}}, -1});
+    std::string error;
+    ASSERT_TRUE(SaveProjectFile(scene, path, {}, error)) << error;
+    const std::optional<Project> read = ReadProjectFile(path, {}, error);
+    ASSERT_TRUE(read) << error;
+    EXPECT_EQ(read->scene->description, scene.description);
+    EXPECT_EQ(read->scene->addedLinks, scene.addedLinks);
+    EXPECT_EQ(read->scene->worldLinks, scene.worldLinks);
 }
 
 // Objects that sleep while a game runs are stored with their geometry.
