@@ -520,7 +520,7 @@ void SyncViewSliders(EditorProgram& program) {
     Session& session = CurrentSession(program);
     GlowOptions& glow = SessionShare<GlowOptions>(session);
     PanelLevels& levels = RunShare<PanelLevels>(session);
-    ChosenViewDistance& chosen = program.shares.Get<ChosenViewDistance>();
+    ChosenViewDistance& chosen = CurrentEditor(program).shares.Get<ChosenViewDistance>();
     PanelItem &glowItem = Item(program, glowSlider), &highlight = Item(program, highlightSlider),
               &distance = Item(program, distanceSlider);
     if (WasMoved(glowItem)) {

@@ -10,7 +10,7 @@ struct EditorProgram;
 // panel_buttons.h.
 void BuildEditorPanels(EditorProgram& program, const std::function<bool(int id)>& commandExists);
 
-// The program's share: the slider "Dist".
+// A tab's share: the slider "Dist".
 struct ChosenViewDistance {
     int pixels = 0; // from the eye to the screen; 0: as the window's size has it
 };

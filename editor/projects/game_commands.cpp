@@ -43,9 +43,19 @@ struct GameWheel {
     float rest = 0; // less than a notch
 };
 
+struct HiddenGames {
+    bool arePlaying = false;
+};
+
 struct GamesToEnd {
     bool asksNobody = false; // threads that don't end soon are stopped without a question
 };
+
+// For what a game tells the user: empty if its tab is the shown one.
+std::string NameOfHiddenTab(EditorProgram& program) {
+    const bool isHidden = program.shares.Get<HiddenGames>().arePlaying;
+    return isHidden ? " of the tab \"" + TabTitle(CurrentTab(program)) + "\"" : "";
+}
 
 // The game is over. The script editor marks the line, and opens there.
 void ShowScriptError(EditorProgram& program, Session& session) {
@@ -59,8 +69,8 @@ void ShowScriptError(EditorProgram& program, Session& session) {
         FollowLine(session.editor->shares.Get<RunningScriptEdits>().edits, game.errorLine - 1) + 1;
     errors.lines.push_back({game.error, errorLine});
     errors.firstErrorLine = errors.shownLine = std::max(errorLine, 1);
-    ShowMessageText(program,
-                    "Runtime Error in Script\n\n" + ToUtf8(DescribeGameError(game, errorLine)));
+    ShowMessageText(program, "Runtime Error in Script" + NameOfHiddenTab(program) + "\n\n" +
+                                 ToUtf8(DescribeGameError(game, errorLine)));
 }
 
 template <SceneColour which, class Colour>
@@ -95,8 +105,9 @@ void PlayFrame(EditorProgram& program, Session& session) {
     if (!hasWorked) {
         ShowScriptError(program, session);
     } else if (!game.gameRunActive && !isStopAsked && game.fixedFrameStep == 0) { // no film
-        ShowStatusText(program,
-                       "The game has ended with its last key. With \"Loop Animation\" it goes on.");
+        ShowStatusText(program, "The game" + NameOfHiddenTab(program) +
+                                    " has ended with its last key. With \"Loop Animation\" it goes "
+                                    "on.");
     }
     // The panels of bones follow the sequence that a script plays.
     if (const int key = std::exchange(RunShare<ScreenTextSlots>(session).playedBonesKey, -1);
@@ -321,8 +332,12 @@ bool PlayHiddenGames(EditorProgram& program) {
         return false;
     }
     const ScopedValue foreground(program.host->input.foregroundInput, false);
+    const ScopedValue hidden(program.shares.Get<HiddenGames>().arePlaying, true);
     bool havePlayed = false;
     StepBackgroundGames(program, [&](Session& session) {
+        if (IsCapturingMovie(program)) {
+            return; // it would lack these frames
+        }
         havePlayed = true;
         PlayFrame(program, session);
         Flush2DBatch(program.device);

@@ -52,9 +52,8 @@ void DrawTabs(EditorProgram& program, const TabBarShape& shape, const TabBarHit&
     for (int i = 0; i < shape.tabCount; i++) {
         const PixelBox box = {width * static_cast<float>(i), top, width, height};
         const RgbColour face = TabColour(program, i, hovered == TabBarHit{TabBarPart::Tab, i});
-        const std::string& title = program.tabs.tabs[i]->title;
         FillBox(canvas, Inset(box, 2 * gap, 2 * gap), face, radius);
-        DrawLabel(canvas, Inset(box, height, 0), title.empty() ? "New project" : title,
+        DrawLabel(canvas, Inset(box, height, 0), TabTitle(*program.tabs.tabs[i]),
                   BarTextStyle(height), ReadableOn(face), TextAlign::Centre);
         if (i == shape.currentTab && shape.tabCount > 1) {
             const bool isHovered = hovered.part == TabBarPart::CloseBox;

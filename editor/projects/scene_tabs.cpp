@@ -219,6 +219,10 @@ void CloseSceneTab(EditorProgram& program, int tab) {
     tabs.tabs.erase(tabs.tabs.begin() + tab);
 }
 
+std::string TabTitle(const SceneTab& tab) {
+    return tab.title.empty() ? "New project" : tab.title;
+}
+
 void StepBackgroundGames(EditorProgram& program, const std::function<void(Session&)>& step) {
     const int shown = program.tabs.current;
     for (int i = 0; i < static_cast<int>(program.tabs.tabs.size()); i++) {

@@ -7,6 +7,7 @@
 // A running game can take the scene of another tab as a secondary scene: it borrows the tab.
 
 #include <functional>
+#include <string>
 #include <string_view>
 
 #include "editor/state/editor_program.h"
@@ -18,6 +19,8 @@ bool CreateScene(EditorProgram& program);
 void ShowSceneTab(EditorProgram& program, int tab);
 // With all that is in it; the last one stays. If it is shown, one beside it is shown then.
 void CloseSceneTab(EditorProgram& program, int tab);
+// What stands on it.
+std::string TabTitle(const SceneTab& tab);
 
 // The games of all tabs that aren't shown run for a frame: `step` does it for the session that is
 // the current one during the call, whose scene the device holds.

@@ -103,7 +103,8 @@ bool FitDevice(EditorProgram& program, int width, int height) {
     // Scripts choose their field of view for themselves.
     if (!InAnyMode(program, Mode::Game | Mode::Module)) {
         ResetProjectionDistance(device, width);
-        if (const int chosen = program.shares.Get<ChosenViewDistance>().pixels; chosen > 0) {
+        if (const int chosen = CurrentEditor(program).shares.Get<ChosenViewDistance>().pixels;
+            chosen > 0) {
             device.projectionDistance = static_cast<float>(chosen);
         }
     } else if (isResized) {

@@ -1,11 +1,12 @@
 #include "editor/projects/game_commands.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <algorithm>
 #include <cmath>
 #include <numbers>
 
+#include "editor/projects/movie_capture.h"
 #include "editor/projects/project_opening.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/projects/tests/editor_fixture.h"
@@ -20,6 +21,7 @@
 #include "engine/scene/secondary_scene.h"
 #include "engine/session/game_run.h"
 #include "platform/files/files.h"
+#include "platform/files/path_names.h"
 #include "platform/system/machine.h"
 
 namespace {
@@ -283,6 +285,28 @@ TEST_F(GameCommands, SampleHoldsItsScript) {
 }
 
 using GameErrors = EditorTest;
+
+// A film, on the other hand, would lack the frames that it isn't shown for.
+TEST_F(GameErrors, OfHiddenGamesNameTheirTab) {
+    const auto play = [&](int tab, const std::string& loop) {
+        ShowSceneTab(program, tab);
+        Scene().scripts[0] = "void OPEN() {} void CLOSE() {} void LOOP() { " + loop + " }";
+        DoPlayGame(program);
+    };
+    ASSERT_TRUE(CreateScene(program) && CreateScene(program));
+    CurrentTab(program).title = "Valley";
+    play(0, "getX(-1);");
+    ShowSceneTab(program, 1);
+    StartMovieCapture(program, {.path = JoinPath(folder.Path(), "a.movie")});
+    const double lastFrame = CurrentSession(program).game->lastFrame;
+    play(2, "");
+    EXPECT_TRUE(PlayHiddenGames(program));
+    EXPECT_THAT(TakeMessages(),
+                testing::StartsWith("Runtime Error in Script of the tab \"Valley\"\n\nLine"));
+    EXPECT_FALSE(PlayHiddenGames(program));
+    ShowSceneTab(program, 1);
+    EXPECT_EQ(CurrentSession(program).game->lastFrame, lastFrame);
+}
 
 TEST_F(GameErrors, EndTheGameAndLeaveTheProjectAsItWas) {
     Scene().scripts[0] =
