@@ -314,7 +314,9 @@ void UseAnimationFile(EditorProgram& program, int) {
 
 void SwitchPlayOption(EditorProgram& program, int number) {
     const PlaySwitch& each = playSwitches[number];
-    OptionsOf(program).*each.option = Item(program, each.id).value != 0;
+    const bool isOn = Item(program, each.id).value != 0;
+    OptionsOf(program).*each.option = isOn;
+    RunShare<PanelLevels>(CurrentSession(program)).switches.*each.option = isOn;
 }
 
 // The game that runs takes it up, too.
@@ -628,6 +630,7 @@ void SyncAnimationPanel(EditorProgram& program) {
                    .singlePlay = options.singlePlay, // of a game that runs already
                    .showLights = true,
                    .showObjectInfo = true};
+        RunShare<PanelLevels>(CurrentSession(program)).switches = options;
     }
     if (!CurrentSession(program).game->gameRunActive) {
         options.singlePlay = !LoopsAnimation(CurrentScene(program));

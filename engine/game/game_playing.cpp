@@ -333,8 +333,13 @@ bool StopGameRun(Session& session, bool restore) {
     const bool hasFailed = HasFailed(session);
     game.context.reset();
     // Modules edit the project, and theirs stays.
-    session.scenes->mainScene->keyframeTrack.animationSpeed =
-        RunShare<PanelLevels>(session).animationSpeed;
+    const PanelLevels& levels = RunShare<PanelLevels>(session);
+    session.scenes->mainScene->keyframeTrack.animationSpeed = levels.animationSpeed;
+    if (!session.host->isPlayer) { // there the next project goes on with them
+        const bool executesScript = game.options.executeScript; // chosen for the next start
+        game.options = levels.switches;
+        game.options.executeScript = executesScript;
+    }
     EndScriptRun(session);
     game.gameRunActive = false;
     RestoreAfterGameRun(session, restore);
@@ -349,7 +354,8 @@ void BeginScriptRun(Session& session) {
     RunShare<BeforeRun>(session) = {session.project.workFolder};
     ThreadShare<LoadFolder>(session) = {session.project.workFolder};
     RunShare<PanelLevels>(session) = {glow.glowLevel, glow.highlightLevel,
-                                      session.scenes->mainScene->keyframeTrack.animationSpeed};
+                                      session.scenes->mainScene->keyframeTrack.animationSpeed,
+                                      session.game->options};
     RememberMainTables(session);
     TakeThreadError(*session.script);
     session.game->runStopRequest = goOn;

@@ -15,9 +15,9 @@
 #include <string>
 
 #include "engine/game/edited_scene.h"
+#include "engine/session/game_run.h"
 
 struct GameHost;
-struct GameRun;
 struct SceneRecord;
 struct Session;
 
@@ -53,10 +53,11 @@ bool StopGameRun(Session& session, bool restore = true);
 
 // ---- What games and modules have in common
 
-// A run share: the levels of the panels. Scripts write over them, and then they come back, so what
-// the user chooses meanwhile belongs here, too.
+// A run share: the levels and switches of the panels. Scripts write over them, and then they come
+// back, so what the user chooses meanwhile belongs here, too.
 struct PanelLevels {
     int glow = 0, highlight = 0, animationSpeed = 0;
+    PlayOptions switches;
 };
 
 // Before OPEN, while the device has the main scene's tables: fresh run shares, and the hooks.

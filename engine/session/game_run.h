@@ -23,7 +23,8 @@ struct ProjectScripts {
 };
 
 // The check items of the panel "Render Parameters / Animations", in the order in which setParam
-// numbers them from 1. They outlast a game, but for singlePlay: the project chooses it anew.
+// numbers them from 1. After a game they are as the user has left them, but for executeScript,
+// which scripts choose for the next start.
 struct PlayOptions {
     bool showEnvironment = false;
     bool cameraAnimation = false;

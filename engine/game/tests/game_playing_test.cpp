@@ -56,6 +56,8 @@ TEST(GamePlaying, ScriptsSeeTheEnginesNumbers) {
     scene.scriptParameters = {7, 0, 0, 9};
     glow.glowLevel = 2;
     game.session.game->fixedFrameStep = 1;
+    PlayOptions& options = game.session.game->options;
+    options.showEnvironment = true;
     game.Compile(
         "void OPEN() { LOGi(PARAMETER1 + PARAMETER4); LOGi(NBFRAMES); LOGi(GLOW);"
         " SPEED = 1000; GLOW = 5; HIGHLIGHT = 1; PARAMETER2 = 3; }"
@@ -63,12 +65,16 @@ TEST(GamePlaying, ScriptsSeeTheEnginesNumbers) {
     game.Start();
     EXPECT_EQ(glow.glowLevel, 5);
     game.Frames(3);
+    options.showEnvironment = options.executeScript = false; // as setParam does
     // The user's choices.
     RunShare<PanelLevels>(game.session).highlight = 4;
+    RunShare<PanelLevels>(game.session).switches.drawGrid = true;
     EXPECT_TRUE(StopGameRun(game.session));
     EXPECT_THAT(game.logged, ElementsAre("16", "4", "2", "0", "0", "1"));
     EXPECT_EQ(glow.glowLevel, 2);
     EXPECT_EQ(glow.highlightLevel, 4);
+    EXPECT_TRUE(options.showEnvironment && options.drawGrid);
+    EXPECT_FALSE(options.executeScript); // for the next start
     EXPECT_EQ(scene.keyframeTrack.animationSpeed, KeyframeTrack().animationSpeed);
     EXPECT_EQ(scene.scriptParameters[1], 3);
     EXPECT_TRUE(game.session.project.hasChanges);
