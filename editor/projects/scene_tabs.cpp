@@ -15,6 +15,7 @@
 #include "engine/edit/textures/stock_textures.h"
 #include "engine/formats/erl/erl_files.h"
 #include "engine/game/game_playing.h"
+#include "engine/game/replaced_pictures.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/script_callbacks.h"
 #include "engine/game/secondary_scenes.h"
@@ -44,6 +45,7 @@ void SwapDevice(EditorProgram& program, SceneTab& tab) {
     RenderDevice& device = program.device;
     SwapDeviceData(device, tab.device);
     SwapDeviceChoices(device, tab.choices);
+    SwapRenderTargets(*tab.session);
     DrawingChoices& parked = SessionShare<DrawingChoices>(*tab.session);
     const DrawingChoices current = {device.batch2D.custom2DEffect, device.reflectionMatrix};
     Set2DBatchEffect(device, parked.quadEffect);

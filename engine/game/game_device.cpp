@@ -13,7 +13,6 @@
 
 namespace {
 
-constexpr int mainTarget = 50044;
 constexpr int lastTarget = 50058;
 constexpr float widthToSpare = 1.2222222f; // of the main target, by that of the view
 

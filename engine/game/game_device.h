@@ -9,6 +9,8 @@
 
 #include "engine/render/render_device.h"
 
+constexpr int mainTarget = 50044; // gets pictures of the whole view, and follows its size
+
 struct SceneRecord;
 struct Session;
 
@@ -23,11 +25,10 @@ void ResetProjectionDistance(RenderDevice& device, int width);
 // left.
 void TakeScreenBack(RenderDevice& device);
 
-// A side of the target that pictures of the whole view are drawn into: the first of a row of sizes
-// that is larger, or the last.
+// A side of the main target: the first of a row of sizes that is larger, or the last.
 int MainTargetSide(float needed);
 
-// Makes that target a square which holds a view of this size, with room to spare at its sides.
+// Makes it a square which holds a view of this size, with room to spare at its sides.
 void ResizeOffscreenTarget(RenderDevice& device, int width, int height);
 
 // Gives a new scene the device, and the options that all scenes have.

@@ -88,6 +88,7 @@ std::string LoadSecondaryProject(Session& session, SecondaryScene& secondary,
         packed != nullptr ? LoadProject(scene, {packed->data.begin(), packed->data.end()}, options)
                           : LoadProjectFile(scene, file.path, options);
     SwapDeviceData(device, data);
+    ShareShownTextures(*device.textures, *data.textures);
     if (!loaded.placement) {
         return loaded.error;
     }

@@ -164,8 +164,24 @@ void ShareProgramTextures(const TextureManager& from, TextureManager& to) {
         return;
     }
     to.slots.resize(textureTableSize);
-    std::copy(from.slots.begin() + firstProgramTexture, from.slots.begin() + endOfProgramTextures,
-              to.slots.begin() + firstProgramTexture);
+    for (int i = firstProgramTexture; i < endOfProgramTextures; i++) {
+        const auto ofProgram = from.replaced.find(i);
+        const auto kept = to.replaced.find(i);
+        (kept != to.replaced.end() ? kept->second : to.slots[i]) =
+            ofProgram != from.replaced.end() ? ofProgram->second : from.slots[i];
+    }
+}
+
+void ShareShownTextures(const TextureManager& from, TextureManager& to) {
+    if (&from == &to || from.slots.empty()) {
+        return;
+    }
+    ShareProgramTextures(from, to);
+    for (auto i = from.replaced.lower_bound(firstProgramTexture);
+         i != from.replaced.lower_bound(endOfProgramTextures); ++i) {
+        KeepReplacedTexture(to, i->first);
+        to.slots[i->first] = from.slots[i->first];
+    }
 }
 
 EnvironmentPictures MakeEnvironmentPictures() {

@@ -36,8 +36,11 @@ enum BuiltInTextureNumber : int {
 // Makes those that the current table lacks, apart from the environment.
 void EnsureBuiltInTextures(RenderDevice& device);
 
-// The second table gets the program's textures of the first one.
+// The second table gets the program's textures of the first one. What games have replaced stays in
+// their own tables.
 void ShareProgramTextures(const TextureManager& from, TextureManager& to);
+// With what the game has replaced: for its other scenes.
+void ShareShownTextures(const TextureManager& from, TextureManager& to);
 
 // ---- What is around scenes: a picture of all directions, and the dark one that shines back from
 // surfaces.

@@ -301,6 +301,19 @@ void FreeAllTextureSlots(TextureManager& table) {
     }
 }
 
+bool KeepReplacedTexture(TextureManager& table, int index) {
+    const TextureSlot* slot = GetTextureSlot(table, index);
+    return IsTextureIndex(index) &&
+           table.replaced.try_emplace(index, slot != nullptr ? *slot : TextureSlot()).second;
+}
+
+void PutBackTexture(TextureManager& table, int index) {
+    auto kept = table.replaced.extract(index);
+    if (!kept.empty() && static_cast<size_t>(index) < table.slots.size()) {
+        table.slots[index] = std::move(kept.mapped());
+    }
+}
+
 void UpdateTextureRectRGBA(RenderDevice& device, TextureManager& table, int index, int x, int y,
                            int w, int h, std::span<const uint8_t> rgba) {
     const TextureSlot* slot = GetTextureSlot(table, index);
@@ -337,21 +350,27 @@ void UpdateTextureRectRGBA(RenderDevice& device, TextureManager& table, int inde
 
 void RestoreTextures(RenderDevice& device) {
     std::map<const TextureLevels*, std::shared_ptr<GpuTexture>> restored;
+    const auto restoreSlot = [&](TextureSlot& slot, int index) {
+        if (slot.texture == nullptr) {
+            return;
+        }
+        const int width = slot.texture->width;
+        const int height = slot.texture->height;
+        const auto found = restored.find(slot.pixels.get());
+        if (found != restored.end()) {
+            slot.texture = found->second;
+        } else if (UploadTexture(*device.gpu, slot, width, height)) {
+            restored[slot.pixels.get()] = slot.texture;
+        } else {
+            ReportTexture(device, index, width, height);
+        }
+    };
     const auto restore = [&](TextureManager& table) {
         for (int index = 0; TextureSlot & slot : table.slots) {
-            if (slot.texture != nullptr) {
-                const int width = slot.texture->width;
-                const int height = slot.texture->height;
-                const auto found = restored.find(slot.pixels.get());
-                if (found != restored.end()) {
-                    slot.texture = found->second;
-                } else if (UploadTexture(*device.gpu, slot, width, height)) {
-                    restored[slot.pixels.get()] = slot.texture;
-                } else {
-                    ReportTexture(device, index, width, height);
-                }
-            }
-            index++;
+            restoreSlot(slot, index++);
+        }
+        for (auto& [index, slot] : table.replaced) {
+            restoreSlot(slot, index);
         }
     };
     restore(*device.textures);

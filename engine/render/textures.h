@@ -4,6 +4,7 @@
 // device draws from one table of textures and one of lightmap pages at a time.
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <span>
 #include <string>
@@ -45,6 +46,8 @@ struct TextureSlot {
 struct TextureManager {
     std::vector<TextureSlot> slots; // none, or textureTableSize
     std::string name;               // of the group that new textures belong to
+    // What a game has put textures of its own in the place of, by number.
+    std::map<int, TextureSlot> replaced;
 };
 
 // Flags of new textures.
@@ -97,6 +100,12 @@ void CreateTextureSlot(RenderDevice& device, TextureManager& table, int index, i
                        int flags);
 void FreeTextureSlot(TextureManager& table, int index);
 void FreeAllTextureSlots(TextureManager& table);
+
+// Before a game replaces a texture: the first call for a number keeps what is there. False: it was
+// kept already, or no table has this number.
+bool KeepReplacedTexture(TextureManager& table, int index);
+// Without effect on what wasn't kept.
+void PutBackTexture(TextureManager& table, int index);
 void UpdateTextureRectRGBA(RenderDevice& device, TextureManager& table, int index, int x, int y,
                            int w, int h, std::span<const uint8_t> rgba);
 

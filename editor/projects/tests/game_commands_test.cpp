@@ -14,6 +14,7 @@
 #include "engine/game/scene_render.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/transforms.h"
+#include "engine/render/builtin_textures.h"
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/object_tables.h"
@@ -257,6 +258,62 @@ TEST_F(GameCommands, HiddenGamesCopyStoredObjectsWithTheirPictures) {
               SlotPixels(island.textureSlots[texture])->pixels);
     PlayGames(program);
     EXPECT_EQ(stored->faces[0].nt, texture);
+}
+
+// Whatever order they begin and end in.
+TEST_F(GameCommands, EachHasItsOwnSkyAndTargets) {
+    constexpr int target = firstRenderTargetId + 2, side = 64;
+    RenderDevice& device = program.device;
+    ASSERT_TRUE(CreateRenderTarget(device, RenderTargetIndex(target), side, side));
+    EnsureBuiltInTextures(device);
+    ShowEnvironment(device, MakeEnvironmentPictures());
+    // The first pixels of both, and the target's size.
+    const auto look = [&](int tab) {
+        ShowSceneTab(program, tab);
+        ImageBuffer painted;
+        EXPECT_TRUE(ReadRenderTarget(device, target, painted));
+        const TextureSlot* sky = GetTextureSlot(*device.textures, environmentTexture);
+        std::vector<int> seen = {painted.width};
+        for (int i = 0; i < 3; i++) {
+            seen.insert(seen.end(), {sky->pixels->front()[i], painted.pixels[i]});
+        }
+        return seen;
+    };
+    const auto play = [&](int tab, const std::string& red, const std::string& blue) {
+        ShowSceneTab(program, tab);
+        Scene().scripts[0] = "string sky[4]; void OPEN() { sprintf(sky, \"%c%c%c%c\", " + red +
+                             ", 1, " + blue + R"(, 255);
+                initLIBTexture(1100, "sky", 1, 1);
+                setupSecondarySurface(50040, )" +
+                             red + ", " + red + R"();
+            } void LOOP() {
+                setRenderTargetNoClear(50040, 0);
+                clearRenderRGBA()" +
+                             red + " / 255.0, 0, " + blue + R"( / 255.0, 1);
+                setRenderTarget(PRIMARY, 0);
+            } void CLOSE() {})";
+        DoPlayGame(program);
+        EXPECT_TRUE(Current().game->gameRunActive) << Current().game->error;
+        PlayGames(program);
+    };
+    ASSERT_TRUE(CreateScene(program) && CreateScene(program));
+    const std::vector<int> ofProgram = look(2);
+    const std::vector<int> ofFirst = {200, 200, 200, 1, 0, 50, 50};
+    const std::vector<int> ofSecond = {100, 100, 100, 1, 0, 150, 150};
+    play(0, "200", "50");
+    play(1, "100", "150");
+    EXPECT_EQ(look(0), ofFirst);
+    EXPECT_TRUE(PlayHiddenGames(program));
+    EXPECT_EQ(look(2), ofProgram);
+    EXPECT_EQ(look(1), ofSecond);
+    ShowSceneTab(program, 0);
+    DoPlayGame(program);
+    EXPECT_EQ(look(0), ofProgram);
+    EXPECT_EQ(look(1), ofSecond);
+    DoPlayGame(program);
+    for (const int tab : {1, 2, 0}) {
+        EXPECT_EQ(look(tab), ofProgram);
+    }
 }
 
 // Whoever edits one project finds the game of another as it was left.

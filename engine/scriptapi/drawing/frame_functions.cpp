@@ -1,6 +1,7 @@
 // The frame that a script draws by itself, and the render states of what it draws.
 
 #include "engine/game/game_camera.h"
+#include "engine/game/replaced_pictures.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/secondary_scene.h"
@@ -80,6 +81,9 @@ int32_t ClearStencilMarks(ScriptCall& call) {
 template <RenderStateType type>
 int32_t SetState(ScriptCall& call) {
     Flush2DBatch(DeviceOf(call));
+    if (type == renderTarget) {
+        KeepRenderTarget(*call.session, call.Int(0));
+    }
     SetRenderState(DeviceOf(call), type, call.Int(0));
     return 0;
 }

@@ -1,6 +1,7 @@
 // Drawing into the screen and the other targets, and drawing the scene itself from a script.
 
 #include "engine/game/game_camera.h"
+#include "engine/game/replaced_pictures.h"
 #include "engine/game/run_settings.h"
 #include "engine/game/scene_render.h"
 #include "engine/game/scene_switches.h"
@@ -40,6 +41,7 @@ int32_t SetTarget(ScriptCall& call) {
     if (target != screenTargetId && RenderTargetIndex(target) < 0) {
         return 0;
     }
+    KeepRenderTarget(*call.session, target);
     ThreadShare<ScriptRenderTarget>(call) = {target, scale > 0};
     RunShare<ParticleScales>(call).particleRenderScale = 1;
     SetRenderState(device, renderDepth, depthOn);

@@ -1,6 +1,7 @@
 // All that the current scene holds at once, and what is around it.
 
 #include "engine/game/game_device.h"
+#include "engine/game/replaced_pictures.h"
 #include "engine/game/secondary_scenes.h"
 #include "engine/image/picture_files.h"
 #include "engine/render/builtin_textures.h"
@@ -161,23 +162,10 @@ int32_t Clean(ScriptCall& call) {
 
 // ---- The environment
 
-// A run share, from the first load on: the textures from before it.
-struct StartEnvironment {
-    std::shared_ptr<TextureManager> table;
-    TextureSlot picture, darkened;
-};
-
-void PutBackEnvironment(Session& session) {
-    if (const StartEnvironment start = std::exchange(RunShare<StartEnvironment>(session), {});
-        start.table != nullptr) {
-        start.table->slots[environmentTexture] = start.picture;
-        start.table->slots[darkEnvironmentTexture] = start.darkened;
-    }
-}
-
 int32_t RestoreEnvironment(ScriptCall& call) {
     Flush2DBatch(DeviceOf(call));
-    PutBackEnvironment(*call.session);
+    PutBackDeviceTexture(*call.session, environmentTexture);
+    PutBackDeviceTexture(*call.session, darkEnvironmentTexture);
     return 0;
 }
 
@@ -190,11 +178,8 @@ int32_t LoadEnvironment(ScriptCall& call) {
     }
     ExpandGreyImage(picture);
     ImageResizeNearest(picture, side, side);
-    RestoreEnvironment(call);
-    const std::shared_ptr<TextureManager> table = DeviceOf(call).textures;
-    table->slots.resize(textureTableSize);
-    RunShare<StartEnvironment>(call) = {table, std::exchange(table->slots[environmentTexture], {}),
-                                        std::exchange(table->slots[darkEnvironmentTexture], {})};
+    KeepDeviceTexture(*call.session, environmentTexture);
+    KeepDeviceTexture(*call.session, darkEnvironmentTexture);
     ShowEnvironment(DeviceOf(call), {picture, DarkenEnvironment(picture)});
     return 0;
 }
@@ -215,5 +200,4 @@ constexpr ScriptHandler handlers[] = {
 
 void BindScenesSceneContentFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
-    AddGameHook(session, GameMoment::Stop, PutBackEnvironment);
 }

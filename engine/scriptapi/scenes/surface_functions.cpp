@@ -1,6 +1,7 @@
 // The render targets that scripts draw into, and probes of all that is seen from a point.
 
 #include "engine/game/probes.h"
+#include "engine/game/replaced_pictures.h"
 #include "engine/game/scene_switches.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/scene_record.h"
@@ -12,28 +13,18 @@ namespace {
 
 // ---- Sizes
 
-struct SurfaceSize {
-    int width = -1, height = -1;
-};
-
-// A session share, by the targets' indices.
+// A run share, by the targets' indices: for the next frame.
 struct SurfaceSizes {
-    std::array<SurfaceSize, renderTargetLimit> surfaceSizeRequests;
-    std::array<SurfaceSize, renderTargetLimit> surfaceStartSizes; // of those that were changed
+    std::array<TargetSize, renderTargetLimit> surfaceSizeRequests;
 };
 
 void ApplySizeRequests(Session& session) {
-    SurfaceSizes& sizes = SessionShare<SurfaceSizes>(session);
-    RenderDevice& device = *session.host->device;
+    const SurfaceSizes sizes = std::exchange(RunShare<SurfaceSizes>(session), {});
+    const int largest = GetRenderState(*session.host->device, cachedMaximumTextureSize);
     for (int i = 0; i < renderTargetLimit; i++) {
-        const SurfaceSize wanted = std::exchange(sizes.surfaceSizeRequests[i], {});
-        const SurfaceSize former = {device.renderTargets[i].width, device.renderTargets[i].height};
-        const int largest = GetRenderState(device, cachedMaximumTextureSize);
-        if (std::min(wanted.width, wanted.height) > 0 &&
-            std::max(wanted.width, wanted.height) <= largest &&
-            CreateRenderTarget(device, i, wanted.width, wanted.height) &&
-            sizes.surfaceStartSizes[i].width < 0) {
-            sizes.surfaceStartSizes[i] = former;
+        const auto [width, height] = sizes.surfaceSizeRequests[i];
+        if (std::min(width, height) > 0 && std::max(width, height) <= largest) {
+            ResizeRenderTarget(session, i, width, height);
         }
     }
 }
@@ -46,31 +37,20 @@ int32_t GetSide(ScriptCall& call) {
 
 int32_t RequestSize(ScriptCall& call) {
     if (const int index = RenderTargetIndex(call.Int(0)); index >= 0) {
-        SessionShare<SurfaceSizes>(call).surfaceSizeRequests[index] = {call.Int(1), call.Int(2)};
+        RunShare<SurfaceSizes>(call).surfaceSizeRequests[index] = {call.Int(1), call.Int(2)};
     }
     return 0;
-}
-
-void RequestStartSizes(Session& session) {
-    SurfaceSizes& sizes = SessionShare<SurfaceSizes>(session);
-    for (int i = 0; i < renderTargetLimit; i++) {
-        const SurfaceSize& start = sizes.surfaceStartSizes[i];
-        const RenderTarget& target = session.host->device->renderTargets[i];
-        if (start.width > 0 && (start.width != target.width || start.height != target.height)) {
-            sizes.surfaceSizeRequests[i] = start;
-        }
-    }
 }
 
 int32_t RestoreSizes(ScriptCall& call) {
-    RequestStartSizes(*call.session);
+    for (int i = 0; i < renderTargetLimit; i++) {
+        const TargetSize start = StartSizeOfTarget(*call.session, i);
+        const RenderTarget& target = DeviceOf(call).renderTargets[i];
+        if (start.width > 0 && (start.width != target.width || start.height != target.height)) {
+            RunShare<SurfaceSizes>(call).surfaceSizeRequests[i] = start;
+        }
+    }
     return 0;
-}
-
-void EndSizes(Session& session) {
-    SessionShare<SurfaceSizes>(session).surfaceSizeRequests = {};
-    RequestStartSizes(session);
-    ApplySizeRequests(session);
 }
 
 // ---- Drawing into them
@@ -83,6 +63,7 @@ int32_t SelectFourtyTarget(ScriptCall& call) {
     }
     const int first = call.Int(1) == 2 ? firstLarge : call.Int(1) == 1 ? firstMedium : firstSmall;
     const int target = first + call.Int(0);
+    KeepRenderTarget(*call.session, target);
     ThreadShare<ScriptRenderTarget>(call) = {target, call.Int(2)};
     RenderDevice& device = DeviceOf(call);
     SetRenderState(device, renderTarget, target);
@@ -96,6 +77,8 @@ int32_t SelectFourtyTarget(ScriptCall& call) {
 
 template <void (*render)(Session&, const ProbeRequest&), bool byScript>
 int32_t DrawProbe(ScriptCall& call) {
+    KeepRenderTarget(*call.session, call.Int(0));
+    KeepRenderTarget(*call.session, call.Int(1));
     render(*call.session,
            {call.Int(0), call.Int(1), call.Vector(2), byScript ? NamedFunction(call, 3) : nullptr});
     return 0;
@@ -155,5 +138,5 @@ constexpr ScriptHandler handlers[] = {
 void BindScenesSurfaceFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
     AddGameHook(session, GameMoment::BeforeLoop, ApplySizeRequests);
-    AddGameHook(session, GameMoment::Stopped, EndSizes);
+    AddGameHook(session, GameMoment::Stop, PutBackRenderTargets);
 }

@@ -1,5 +1,6 @@
 // What reflecting objects show, and environment pictures of probes.
 
+#include "engine/game/replaced_pictures.h"
 #include "engine/game/scene_services.h"
 #include "engine/game/scene_switches.h"
 #include "engine/game/sky_dome.h"
@@ -25,6 +26,7 @@ int32_t DrawEnvironment(ScriptCall& call) {
     constexpr int shapedTargets = 36;
     const Vec3 eye = call.Vector(1);
     Flush2DBatch(device);
+    KeepRenderTarget(*call.session, scene->envMapTarget);
     const DeviceScope scope(device);
     SetRenderState(device, renderTarget, scene->envMapTarget);
     SetRenderState(device, renderTargetSetup, shapedTargets);

@@ -1,5 +1,6 @@
 // The device's own textures, those of the next draws, and those of faces.
 
+#include "engine/game/replaced_pictures.h"
 #include "engine/game/scene_switches.h"
 #include "engine/game/script_images.h"
 #include "engine/game/texture_panel.h"
@@ -23,7 +24,7 @@ void ShowText(const ScriptCall& call) {
         return;
     }
     RenderDevice& device = DeviceOf(call);
-    KeepDeviceTexture(call, number);
+    KeepDeviceTexture(*call.session, number);
     FreeTexture(device, number);
     if (IsPictureSize(width, height) && text.size() >= ByteCount(width, height, 4)) {
         CreateTexture(device, number, width, height,
@@ -45,7 +46,7 @@ int32_t CreateWithoutMipmaps(ScriptCall& call) {
 }
 
 int32_t FreeDeviceTexture(ScriptCall& call) {
-    KeepDeviceTexture(call, call.Int(0));
+    KeepDeviceTexture(*call.session, call.Int(0));
     FreeTexture(DeviceOf(call), call.Int(0));
     return 0;
 }
@@ -53,8 +54,8 @@ int32_t FreeDeviceTexture(ScriptCall& call) {
 int32_t SetEnvironment(ScriptCall& call) {
     const ImageBuffer* image = ElementAt(call, 0, RunShare<ScriptImages>(call).scriptImages);
     if (image != nullptr && !image->pixels.empty() && !image->grey) {
-        KeepDeviceTexture(call, environmentTexture);
-        KeepDeviceTexture(call, darkEnvironmentTexture);
+        KeepDeviceTexture(*call.session, environmentTexture);
+        KeepDeviceTexture(*call.session, darkEnvironmentTexture);
         ShowEnvironment(DeviceOf(call), {*image, DarkenEnvironment(*image)});
     }
     return 0;

@@ -1,6 +1,7 @@
 // Single pixels and whole pictures of texture slots, and the pictures that a script keeps beside
 // them.
 
+#include "engine/game/replaced_pictures.h"
 #include "engine/game/run_settings.h"
 #include "engine/game/script_images.h"
 #include "engine/game/thread_shares.h"
@@ -194,7 +195,7 @@ int32_t ShowImage(ScriptCall& call) {
         ExpandGreyImage(shown);
         FillImageAlpha(shown, 255);
     }
-    KeepDeviceTexture(call, call.Int(1));
+    KeepDeviceTexture(*call.session, call.Int(1));
     CreateTexture(DeviceOf(call), call.Int(1), shown.width, shown.height, shown.pixels, shown.width,
                   shown.height, 0);
     return 0;
@@ -231,7 +232,7 @@ int32_t GetNoise(ScriptCall& call) {
 
 int32_t ShowNoise(ScriptCall& call) {
     RenderDevice& device = DeviceOf(call);
-    KeepDeviceTexture(call, noiseTexture);
+    KeepDeviceTexture(*call.session, noiseTexture);
     SetRenderState(device, renderNewTextures, withoutMipmaps);
     CreateTextureSquare(device, noiseTexture, noiseSide,
                         RunShare<RandomTexture>(call).randomTexturePixels, noiseSide, 0);

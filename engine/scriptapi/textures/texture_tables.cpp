@@ -26,38 +26,3 @@ void ShowOnStage(RenderDevice& device, int stage, int texture) {
         SetTextureStage(device, stage, texture);
     }
 }
-
-namespace {
-
-struct KeptTexture {
-    std::shared_ptr<TextureManager> table;
-    int number = 0;
-    TextureSlot before;
-};
-
-// A run share.
-struct KeptTextures {
-    ~KeptTextures() {
-        for (KeptTexture& kept : textures) {
-            if (static_cast<size_t>(kept.number) < kept.table->slots.size()) {
-                kept.table->slots[kept.number] = std::move(kept.before);
-            }
-        }
-    }
-    std::vector<KeptTexture> textures;
-};
-
-} // namespace
-
-void KeepDeviceTexture(const ScriptCall& call, int texture) {
-    const std::shared_ptr<TextureManager>& table = DeviceOf(call).textures;
-    std::vector<KeptTexture>& kept = RunShare<KeptTextures>(call).textures;
-    const auto isKept = [&](const KeptTexture& other) {
-        return other.table == table && other.number == texture;
-    };
-    if (texture < 0 || texture >= textureTableSize || std::ranges::any_of(kept, isKept)) {
-        return;
-    }
-    const TextureSlot* slot = GetTextureSlot(*table, texture);
-    kept.push_back({table, texture, slot != nullptr ? *slot : TextureSlot()});
-}

@@ -25,6 +25,3 @@ private:
 
 // For the next draws. Stages that don't exist are left alone.
 void ShowOnStage(RenderDevice& device, int stage, int texture);
-
-// Before a script replaces one of the device's textures: the game's end brings it back.
-void KeepDeviceTexture(const ScriptCall& call, int texture);
