@@ -41,6 +41,11 @@ Mat4 PlacementIn(const Object3D& other, const Object3D& object) {
     return placement;
 }
 
+void TakeBooleanSource(Object3D& copy, const Object3D& source) {
+    copy.booleanSource =
+        source.booleanSource != nullptr ? DuplicateObject3D(*source.booleanSource) : nullptr;
+}
+
 Vec3 PointNear(const Object3D& object) {
     const Vec3 position = StandingPosition(object);
     return std::isfinite(position.x + position.y + position.z) ? position : Vec3();

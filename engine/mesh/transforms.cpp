@@ -34,6 +34,9 @@ void MoveOriginTo(Object3D& object, Vec3& point) {
         point = {};
         return;
     }
+    if (object.booleanSource != nullptr) {
+        MoveOriginTo(*object.booleanSource, point);
+    }
     ForEach(object.vertices,
             [&](ObjectVertex& vertex) { SetPosition(vertex, Position(vertex) - point); });
     for (VertexKey& key : object.keys) {
@@ -132,6 +135,9 @@ void BakeMatricesIntoObject(Object3D& object, const Mat4& matrix, const Mat4& no
     Mat4 turn;
     Mat4RotationPart(normalMatrix, turn);
     object.changed = true;
+    if (object.booleanSource != nullptr) {
+        BakeMatricesIntoObject(*object.booleanSource, matrix, normalMatrix);
+    }
     ForEach(object.vertices, [&](ObjectVertex& vertex) {
         SetPosition(vertex, Transformed(Position(vertex), matrix));
         vertex.normal = Transformed(vertex.normal, turn);

@@ -61,6 +61,7 @@ Outcome ReplaceObjects(Edit& edit, Stock stock, ReplaceHeight height) {
         FollowRoot(*mesh, SkeletonOf(scene, object));
         ReplaceMesh(scene, object, std::move(mesh));
         ObjectOf(scene, object).lod = nullptr; // it shows the old shape
+        TakeBooleanSource(ObjectOf(scene, object), *source);
         PutObject(ObjectOf(scene, object), place);
     }
     if (stock == Stock::Replicate) {

@@ -107,6 +107,9 @@ void ReplaceMesh(SceneRecord& scene, ObjectRef object, std::unique_ptr<Object3D>
     if (mesh->lod == nullptr) {
         mesh->lod = std::move(old.lod);
     }
+    if (mesh->booleanSource == nullptr) {
+        mesh->booleanSource = std::move(old.booleanSource);
+    }
     mesh->changed = true;
     if (object.added) {
         ReplaceAddedObject(scene, object.index, std::move(mesh));

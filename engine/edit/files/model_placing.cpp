@@ -15,6 +15,7 @@
 #include "engine/formats/model/far_places.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_merger.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
@@ -137,6 +138,7 @@ void FitToScene(const Placing& placing, Object3D& mesh) {
 std::unique_ptr<Object3D> CopyNodeMesh(const Placing& placing, const ModelNode& node) {
     const Object3D& shown = ShownMesh(*placing.model, node);
     std::unique_ptr<Object3D> mesh = DuplicateObject3D(shown);
+    TakeBooleanSource(*mesh, shown);
     mesh->name = node.name;
     if (&shown != node.object.get()) {
         PutObject(*mesh, PlaceOf(*node.object));
@@ -231,7 +233,9 @@ void AppendWorldObject(Placing& placing, std::unique_ptr<Object3D> mesh,
                        std::unique_ptr<Skeleton> skeleton) {
     const int status = WorldStatus(placing, *mesh, skeleton != nullptr);
     if (IsStoredInsideOut(status, skeleton != nullptr)) {
-        mesh = DuplicateObjectFlipped(*mesh);
+        std::unique_ptr<Object3D> turned = DuplicateObjectFlipped(*mesh);
+        turned->booleanSource = std::move(mesh->booleanSource);
+        mesh = std::move(turned);
     }
     mesh->status = status;
     mesh->envMapped = mesh->envMapped && placing.options.style != ImportStyle::Chosen;

@@ -5,6 +5,7 @@
 #include "engine/edit/files/outer_meshes.h"
 #include "engine/formats/all/model_disk.h"
 #include "engine/image/glass_pictures.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/projects/project_reader.h"
 #include "platform/basics/utf8.h"
@@ -31,6 +32,7 @@ void AddProjectObject(ModelImport& model, SceneRecord& project, ObjectRef object
     const int source = object.added ? SourceOfInstance(project, object.index) : -1;
     node.object =
         source < 0 ? CopyOuterMesh(project, object) : DuplicateObject3D(ObjectOf(project, object));
+    TakeBooleanSource(*node.object, ObjectOf(project, object));
     if (object.added) {
         // From here on nodes are named, by their places.
         const int firstAdded = WorldObjectCount(project);

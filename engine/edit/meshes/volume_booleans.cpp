@@ -5,15 +5,18 @@
 
 #include "engine/edit/core/losses.h"
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/objects/object_motion.h"
 #include "engine/geometry/boolean_operations.h"
 #include "engine/geometry/box_tree.h"
 #include "engine/geometry/filled_holes.h"
 #include "engine/geometry/joined_parts.h"
 #include "engine/geometry/surface.h"
 #include "engine/math/segments.h"
+#include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/near_copies.h"
 #include "engine/mesh/object_bounds.h"
+#include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/selecting/selection_queries.h"
 #include "engine/scene/name_tags.h"
@@ -36,15 +39,20 @@ constexpr KindRow kindRows[] = {{"ADD BOOLEAN", "BOOLEAN ADD"},
 
 // Less than half of their surface, so that a wheel without a hub has an inside, too. Without one
 // its nearest face would have to tell the sides, which it does for simple shapes only.
-constexpr float largestHolesOfCutters = 0.45f;
+constexpr float largestHoles = 0.45f;
 
-// The whole that an addition cut the mesh from. Null: there is none, or it shows no longer what the
-// object is, as vertices have left its surface.
-const Object3D* GhostOf(const Object3D& mesh) {
+// The whole that an addition cut the mesh from.
+struct Ghost {
+    // Null: there is none, or it shows no longer what the object is.
+    const Object3D* shape = nullptr;
+    bool isTurned = false; // its normals look the other way than the mesh's
+};
+
+Ghost GhostOf(const Object3D& mesh) {
     constexpr float toleranceOfSize = 1e-3f;
     const Object3D* const ghost = mesh.booleanSource.get();
     if (ghost == nullptr) {
-        return nullptr;
+        return {};
     }
     std::vector<PositionBox> boxes;
     for (const ObjectFace& face : ghost->faces) {
@@ -54,16 +62,54 @@ const Object3D* GhostOf(const Object3D& mesh) {
     const BoxTree tree = BuildBoxTree(boxes);
     const ObjectBounds bounds = VertexBounds(*ghost);
     const float tolerance = toleranceOfSize * Vec3Length(bounds.max - bounds.min);
-    const auto isOnGhost = [&](const ObjectVertex& vertex) {
-        const Vec3 place = Position(vertex);
-        bool isNear = false;
+    const auto forFacesAt = [&](const Vec3& place, const auto& use) {
         ForEachFaceInBounds(tree, WidenedBox({place, place}, tolerance), [&](int face) {
             const auto corners = FaceCorners(*ghost, ghost->faces[face]);
-            isNear = isNear || Vec3Length(place - NearestOnTriangle(place, corners)) <= tolerance;
+            if (Vec3Length(place - NearestOnTriangle(place, corners)) <= tolerance) {
+                use(corners);
+            }
         });
+    };
+    // Corners that were pulled have left its surface, and so have the middles of new walls.
+    const auto isOnGhost = [&](const ObjectVertex& vertex) {
+        bool isNear = false;
+        forFacesAt(Position(vertex), [&](const auto&) { isNear = true; });
         return isNear;
     };
-    return std::ranges::all_of(mesh.vertices, isOnGhost) ? ghost : nullptr;
+    if (!std::ranges::all_of(mesh.vertices, isOnGhost)) {
+        return {};
+    }
+    const auto normalOf = [](const std::array<Vec3, 3>& corners) {
+        return Cross(corners[2] - corners[0], corners[1] - corners[0]);
+    };
+    float alike = 0;
+    for (const ObjectFace& face : mesh.faces) {
+        const auto corners = FaceCorners(mesh, face);
+        const Vec3 normal = normalOf(corners);
+        float here = 0;
+        bool isNear = false;
+        forFacesAt((corners[0] + corners[1] + corners[2]) * (1 / 3.0f), [&](const auto& whole) {
+            Vec3 way = normalOf(whole);
+            Vec3Normalize(way);
+            const float cosine = Vec3Dot(normal, way);
+            here = std::abs(cosine) > std::abs(here) ? cosine : here;
+            isNear = true;
+        });
+        if (!isNear) {
+            return {};
+        }
+        alike += here;
+    }
+    return {ghost, alike < 0};
+}
+
+// Nobody sees it, so it has nothing but its shape.
+Mesh MakeGhost(const Object3D& mesh) {
+    Mesh ghost = DuplicateObject3D(mesh);
+    static_cast<KeptObject&>(*ghost) = {};
+    ghost->keys.clear();
+    SetAllFaceTextures(*ghost, noTexture);
+    return ghost;
 }
 
 struct Operand {
@@ -89,8 +135,9 @@ Operand MakeOperand(SceneRecord& scene, ObjectRef object, bool bySelectedFaces, 
     Object3D& mesh = ObjectOf(scene, object);
     Operand operand = {.object = object, .isInward = IsTurnedInward(scene, object)};
     operand.isSpace = operand.isInward != IsStoredInsideOut(scene, object);
-    const auto turnedOut = [&](const Object3D& source) {
-        Mesh copy = operand.isInward ? DuplicateObjectFlipped(source) : DuplicateObject3D(source);
+    const auto turnedOut = [&](const Object3D& source, bool isTurned = false) {
+        Mesh copy = operand.isInward != isTurned ? DuplicateObjectFlipped(source)
+                                                 : DuplicateObject3D(source);
         PutObject(*copy, PlaceOf(mesh));
         StandAbout(*copy, point);
         return copy;
@@ -102,11 +149,11 @@ Operand MakeOperand(SceneRecord& scene, ObjectRef object, bool bySelectedFaces, 
             face.tag = face.mark != 0 ? 1 : 0;
         }
         operand.cutter = ExtractTaggedFaces(*copy, 1);
-    } else if (const Object3D* ghost = GhostOf(mesh)) {
-        operand.cutter = turnedOut(*ghost);
+    } else if (const Ghost ghost = GhostOf(mesh); ghost.shape != nullptr) {
+        operand.cutter = turnedOut(*ghost.shape, ghost.isTurned);
     }
     if (!bySelectedFaces) {
-        if (Mesh filled = WithFilledHoles(operand.Cutter(), largestHolesOfCutters)) {
+        if (Mesh filled = WithFilledHoles(operand.Cutter(), largestHoles)) {
             operand.cutter = std::move(filled);
         }
     }
@@ -246,12 +293,14 @@ Outcome PlacePieces(Edit& edit, BooleanWork& work) {
     if (isSplit) {
         Mesh rest = Finished(std::move(work.rest), first.isInward);
         CopyObjectHeader(*rest, ObjectOf(scene, first.object));
+        LeaveMetaballs(*rest);
         rest->changed = true;
         const int added = AddWorldObject(scene, std::move(rest));
         if (added < 0) {
             return TooManyObjects(false);
         }
         GiveBelongings(scene, {false, added}, CopyBelongings(scene, first.object));
+        ObjectOf(scene, first.object).booleanSource = nullptr;
         ReplaceMesh(scene, first.object, Finished(std::move(first.piece), first.isInward));
         ParseAllNameTags(scene);
     } else {
@@ -266,8 +315,9 @@ Outcome PlacePieces(Edit& edit, BooleanWork& work) {
             Object3D& old = ObjectOf(scene, operand.object);
             if (options.kind == VolumeBoolean::Add && edit.bench.ghostOption) {
                 mesh->booleanSource =
-                    GhostOf(old) ? std::move(old.booleanSource) : DuplicateObject3D(old);
+                    GhostOf(old).shape != nullptr ? std::move(old.booleanSource) : MakeGhost(old);
             }
+            old.booleanSource = nullptr;
             ReplaceMesh(scene, operand.object, std::move(mesh));
             if (options.kind == VolumeBoolean::Sub) {
                 ObjectOf(scene, operand.object).status = status; // both are walls of one body now
@@ -281,6 +331,21 @@ Outcome PlacePieces(Edit& edit, BooleanWork& work) {
 
     WriteLine(edit, options);
     return outcome;
+}
+
+// Whether two open objects close each other, as those of a subtraction do.
+bool CloseEachOther(const VolumePair& pair, const SceneRecord& scene, const Vec3& point) {
+    Object3D both;
+    for (const ObjectRef object : {pair.current, pair.second}) {
+        const Mesh part = DuplicateObject3D(ObjectOf(scene, object));
+        StandAbout(*part, point);
+        if (MakeSurface(*part).isClosed) {
+            return false;
+        }
+        BakeObjectTransform(*part);
+        MergeObjectInto(both, part.get());
+    }
+    return MakeSurface(both).isClosed;
 }
 
 } // namespace
@@ -298,12 +363,12 @@ std::optional<VolumePair> SelectedVolumes(const SceneRecord& scene) {
 bool IsTurnedInward(SceneRecord& scene, ObjectRef object) {
     const Object3D& mesh = MeshOf(scene, object);
     // What an addition has left of an object encloses nothing; its ghost does.
-    const Object3D* const ghost = GhostOf(mesh);
-    const Object3D& volumeOf = ghost ? *ghost : mesh;
-    const Mesh filled = WithFilledHoles(volumeOf);
+    const Ghost ghost = GhostOf(mesh);
+    const Object3D& volumeOf = ghost.shape != nullptr ? *ghost.shape : mesh;
+    const Mesh filled = WithFilledHoles(volumeOf, largestHoles);
     const Surface surface = MakeSurface(filled ? *filled : volumeOf);
     const double volume = surface.isClosed ? EnclosedVolume(surface) : 0;
-    return volume != 0 ? volume < 0 : IsStoredInsideOut(scene, object);
+    return volume != 0 ? (volume < 0) != ghost.isTurned : IsStoredInsideOut(scene, object);
 }
 
 Outcome BooleanOperation(Edit& edit, const BooleanOptions& options) {
@@ -315,6 +380,10 @@ Outcome BooleanOperation(Edit& edit, const BooleanOptions& options) {
         return Refused(badBooleanMessage);
     }
     const Vec3 point = PointNear(ObjectOf(scene, pair->current));
+    if (options.kind == VolumeBoolean::Sub && CloseEachOther(*pair, scene, point)) {
+        return Refused(
+            "One object is the wall of the other one's hole already. \"Merge\" joins them.");
+    }
     BooleanWork work = {.options = options,
                         .operands = {MakeOperand(scene, pair->current, bySelectedFaces, point),
                                      MakeOperand(scene, pair->second, bySelectedFaces, point)}};

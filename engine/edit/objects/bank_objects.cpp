@@ -8,6 +8,7 @@
 #include "engine/edit/objects/creation.h"
 #include "engine/edit/objects/duplication.h"
 #include "engine/edit/objects/object_motion.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_record.h"
@@ -38,6 +39,7 @@ std::unique_ptr<Object3D> CopyOfStock(const Edit& edit, Stock stock, bool isInwa
     }
     std::unique_ptr<Object3D> copy =
         isInward ? DuplicateObjectFlipped(*source) : DuplicateObject3D(*source);
+    TakeBooleanSource(*copy, *source);
     if (stock == Stock::Replicate) {
         copy->objectText = edit.bench.banks->replicateObject->objectText; // not that of its source
     }
@@ -53,6 +55,7 @@ Outcome StoreIntoBank(Edit& edit, int bank) {
     const bool isStoredInsideOut = IsStoredInsideOut(edit.scene, *current);
     std::unique_ptr<Object3D> copy =
         isStoredInsideOut ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh);
+    TakeBooleanSource(*copy, mesh);
     if (isStoredInsideOut) {
         copy->status = roomStatus;
     }
@@ -97,6 +100,7 @@ Outcome SetBankToReplicate(Edit& edit, int bank) {
         return NothingToDo();
     }
     std::unique_ptr<Object3D> copy = DuplicateObject3D(*banks.bankObjects[bank]);
+    TakeBooleanSource(*copy, *banks.bankObjects[bank]);
     PutObject(*copy, {});
     copy->status = replicateStatus;
     RememberReplicate(banks, std::move(copy));
@@ -122,6 +126,7 @@ Outcome CreateFromBank(Edit& edit, int bank) {
         return NothingToDo();
     }
     std::unique_ptr<Object3D> mesh = DuplicateObjectFlipped(*banks.bankObjects[bank]);
+    TakeBooleanSource(*mesh, *banks.bankObjects[bank]);
     if (edit.bench.generateParameters.style != 0) {
         mesh = BevelledShape(std::move(mesh));
     }

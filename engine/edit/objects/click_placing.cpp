@@ -103,6 +103,7 @@ std::unique_ptr<Object3D> InstanceOf(const SceneRecord& scene, int source) {
 
 std::unique_ptr<Object3D> SingleCopyOf(const Object3D& replicate) {
     std::unique_ptr<Object3D> copy = DuplicateObject3D(replicate);
+    TakeBooleanSource(*copy, replicate);
     copy->name = "SINGLE";
     copy->keys.clear();
     copy->impostorIndex = -1;

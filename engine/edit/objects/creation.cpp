@@ -10,6 +10,7 @@
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/face_cleaning.h"
 #include "engine/mesh/face_tags.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/mesh/new_faces.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"
@@ -115,19 +116,21 @@ Mesh BuildHalfPipe(float radius, int segments) {
 
 // Null: the bank or the replicate is empty.
 Mesh CopyStoredObject(const ObjectBanks& banks, const PrimitiveOptions& options) {
-    if (options.kind == Primitive::Replicate) {
-        return banks.replicateObject ? DuplicateObject3D(*banks.replicateObject) : nullptr;
-    }
+    const bool isReplicate = options.kind == Primitive::Replicate;
     const Mesh& stored =
-        banks.bankObjects[static_cast<int>(options.kind) - static_cast<int>(Primitive::Bank1)];
+        isReplicate
+            ? banks.replicateObject
+            : banks
+                  .bankObjects[static_cast<int>(options.kind) - static_cast<int>(Primitive::Bank1)];
     if (stored == nullptr) {
         return nullptr;
     }
-    if (options.fromMenu) {
-        return DuplicateObjectFlipped(*stored);
+    const bool isTurned = !isReplicate && options.fromMenu;
+    Mesh copy = isTurned ? DuplicateObjectFlipped(*stored) : DuplicateObject3D(*stored);
+    TakeBooleanSource(*copy, *stored);
+    if (!isReplicate && !isTurned) {
+        ClearObjectTags(*copy);
     }
-    Mesh copy = DuplicateObject3D(*stored);
-    ClearObjectTags(*copy);
     return copy;
 }
 

@@ -245,6 +245,7 @@ Outcome ReplaceByParts(Edit& edit, const std::vector<ObjectRef>& objects,
     for (Part& part : parts) {
         CopyObjectHeader(*part.mesh, ObjectOf(scene, part.whole));
         CheckPlanesRole(*part.mesh);
+        LeaveMetaballs(*part.mesh);
         part.belongings = CopyBelongings(scene, part.whole);
         if (options.centresPivots) {
             part.pivot = CommonCentre(scene, {part.whole}, Centre::Box);

@@ -14,6 +14,7 @@
 #include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/smooth_seams.h"
 #include "engine/scene/name_tags.h"
@@ -31,6 +32,7 @@ ObjectRef AppendCopy(SceneRecord& scene, ObjectRef source) {
     Mesh copy = DuplicateObject3D(mesh);
     CopyObjectHeader(*copy, mesh);
     copy->lod = mesh.lod != nullptr ? CopyWholeObject(*mesh.lod) : nullptr;
+    TakeBooleanSource(*copy, mesh);
     ResetFaceMarks(*copy);
     ObjectBelongings belongings = CopyBelongings(scene, source);
     const ObjectRef placed = {source.added, source.added ? AddAddedObject(scene, std::move(copy))
@@ -147,6 +149,7 @@ Outcome StoreReplicate(Edit& edit) {
         const Object3D& mesh = MeshOf(edit.scene, object);
         const bool isTurned = IsStoredInsideOut(edit.scene, object);
         RememberReplicate(banks, isTurned ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh));
+        TakeBooleanSource(*banks.replicateObject, mesh);
         banks.replicateObject->objectText =
             TextWithoutSource(ObjectOf(edit.scene, object).objectText);
         TakePoseOf(edit.scene, object, *banks.replicateObject);

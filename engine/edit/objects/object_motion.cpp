@@ -81,10 +81,8 @@ void TransformMesh(Object3D& mesh, const Mat4& matrix) {
     if (Mat4Determinant3x3(matrix) < 0) {
         InvertFaceOrientation(mesh, false);
     }
-    for (Object3D* version : {mesh.lod.get(), mesh.booleanSource.get()}) {
-        if (version != nullptr) {
-            TransformMesh(*version, matrix);
-        }
+    if (mesh.lod != nullptr) {
+        TransformMesh(*mesh.lod, matrix);
     }
 }
 
@@ -457,4 +455,10 @@ Outcome CheckLooseParts(SceneRecord& scene, std::vector<ObjectRef> objects, cons
 
 bool IsMetaballPart(const Object3D& mesh) {
     return mesh.status == positiveBallStatus || mesh.status == negativeBallStatus;
+}
+
+void LeaveMetaballs(Object3D& piece) {
+    if (IsMetaballPart(piece)) {
+        piece.status = exteriorStatus; // stored inside out, as balls are
+    }
 }

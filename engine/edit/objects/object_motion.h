@@ -67,3 +67,5 @@ Outcome LeaveOutFigures(SceneRecord& scene, std::vector<ObjectRef>& objects, con
 Outcome CheckLooseParts(SceneRecord& scene, std::vector<ObjectRef> objects, const char* verb);
 
 bool IsMetaballPart(const Object3D& mesh);
+// A piece of a ball is none.
+void LeaveMetaballs(Object3D& piece);

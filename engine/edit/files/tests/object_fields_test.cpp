@@ -152,6 +152,10 @@ void FillScene(SceneRecord& scene) {
     AddAddedObject(scene, MakeCloud());
     scene.worldObjects[0]->lod = MakeMesh(); // it was an added one
     scene.addedObjects[0]->lod = MakeMesh();
+    for (Object3D* mesh : {scene.worldObjects[0].get(), scene.addedObjects[0].get()}) {
+        mesh->booleanSource = std::make_unique<Object3D>();
+        CreateBoxMeshShared(*mesh->booleanSource, 3, 2, 1);
+    }
     for (AddedObjectState& state : scene.addedStates) {
         state.scriptTag = 9;
         for (int i = 0; i < 4; i++) {
@@ -205,6 +209,16 @@ std::string Difference(const Whole& a, const Whole& b) {
     } else if (a.mesh->lod != b.mesh->lod) {
         difference += " lod";
     }
+    const auto shapeOf = [](const Object3D* whole) {
+        std::vector<Vec3> corners;
+        for (const ObjectFace& face : whole != nullptr ? whole->faces : std::vector<ObjectFace>()) {
+            std::ranges::copy(FaceCorners(*whole, face), std::back_inserter(corners));
+        }
+        return corners;
+    };
+    difference += shapeOf(a.mesh->booleanSource.get()) != shapeOf(b.mesh->booleanSource.get())
+                      ? " whole"
+                      : "";
     difference += a.belongings.world != b.belongings.world ? " world" : "";
     difference += a.belongings.added != b.belongings.added ? " added" : "";
     difference += !sameBones(a.belongings.skeleton, b.belongings.skeleton) ? " skeleton" : "";

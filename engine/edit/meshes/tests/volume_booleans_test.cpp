@@ -14,6 +14,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
 #include "engine/shapes/primitives.h"
+#include "engine/shapes/spheres.h"
 
 namespace {
 
@@ -122,15 +123,50 @@ TEST_F(VolumeBooleans, ASolidStandsInTheRoomThatItIsAddedTo) {
 
 // What the first addition has left of the cube is open: its ghost cuts the third one.
 TEST_F(VolumeBooleans, GhostsCutFurtherObjects) {
-    const int first = AddCube({100, 0, 0}, solidStatus), second = AddCube({102, 2, 2}, solidStatus);
-    Select(first, second);
-    ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) { return BooleanOperation(run, {}); })));
-    const int third = AddCube({98, -2, -2}, solidStatus);
-    Select(first, third);
-    ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) { return BooleanOperation(run, {}); })));
-    EXPECT_NEAR(
-        Measure({&Mesh({false, first}), &Mesh({false, second}), &Mesh({false, third})}).volume,
-        -176, 1e-3);
+    struct Case {
+        const char* name;
+        void (*change)(Object3D& cube);
+    };
+    for (const Case& c :
+         {Case{"untouched", [](Object3D&) {}},
+          {"its ghost turned",
+           [](Object3D& cube) { InvertFaceOrientationAndNormals(*cube.booleanSource); }},
+          {"centred", [](Object3D& cube) {
+               Vec3 middle;
+               CenterObjectOnCentroid(cube, middle);
+               PutObject(cube, {PlaceOf(cube).position + middle, {}});
+           }}}) {
+        SCOPED_TRACE(c.name);
+        const int first = AddCube({100, 0, 0}, solidStatus),
+                  second = AddCube({102, 2, 2}, solidStatus);
+        Select(first, second);
+        ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) { return BooleanOperation(run, {}); })));
+        c.change(Mesh({false, first}));
+        ReplaceMesh(scene, {false, first}, DuplicateObject3D(Mesh({false, first})));
+        const int third = AddCube({98, -2, -2}, solidStatus);
+        Select(first, third);
+        ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) { return BooleanOperation(run, {}); })));
+        EXPECT_NEAR(
+            Measure({&Mesh({false, first}), &Mesh({false, second}), &Mesh({false, third})}).volume,
+            -176, 1e-3);
+    }
+}
+
+// The ball closes the hole that it has left: taken out again, one of the two would go.
+TEST_F(VolumeBooleans, AHoleIsCutOnce) {
+    const int cube = AddCube({100, 0, 0}, solidStatus);
+    auto ball = std::make_unique<Object3D>();
+    CreateSphereMesh(*ball, 2, 12);
+    ball->status = solidStatus;
+    PutObject(*ball, {{103, 0, 0}, {}});
+    const int hole = AddWorldObject(scene, std::move(ball));
+    Select(hole, cube);
+    const auto subtract = [&] {
+        return RunToEnd(
+            edit, [](Edit& run) { return BooleanOperation(run, {.kind = VolumeBoolean::Sub}); });
+    };
+    ASSERT_TRUE(IsDone(subtract()));
+    EXPECT_EQ(subtract().kind, OutcomeKind::Refused);
 }
 
 // The ghost ends where the cube did before it was pulled to the right.
