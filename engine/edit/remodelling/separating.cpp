@@ -3,6 +3,7 @@
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/instances.h"
 #include "engine/edit/objects/naming.h"
+#include "engine/edit/objects/object_motion.h"
 #include "engine/edit/remodelling/remodelled_meshes.h"
 #include "engine/mesh/mirror_planes.h"
 #include "engine/mesh/object3d.h"
@@ -44,6 +45,7 @@ void KeepRest(SceneRecord& scene, Parts& parts) {
 Outcome AddPart(Edit& edit, Parts& parts, bool added, const char* line) {
     const int group = ObjectOf(edit.scene, parts.object).sceneId;
     CheckPlanesRole(*parts.selected);
+    LeaveMetaballs(*parts.selected);
     const std::optional<ObjectRef> part =
         AddNewObject(edit.scene, added, std::move(parts.selected));
     if (!part) {

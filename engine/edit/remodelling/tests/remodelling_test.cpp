@@ -2,6 +2,7 @@
 #include <set>
 
 #include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/objects/creation.h"
 #include "engine/edit/objects/evening_out.h"
 #include "engine/edit/remodelling/cleaning_objects.h"
 #include "engine/edit/remodelling/detail_levels.h"
@@ -55,6 +56,18 @@ TEST_F(RemodellingTest, CleaningTellsWhatGoesWithEmptiedObjects) {
     }
     const Operation clean = [](Edit& e) { return EliminateDegeneratedFaces(e, false); };
     EXPECT_EQ(RunToEnd(edit, clean).tip, "D.E.F. Gone: keyframes.");
+}
+
+// The surface of metaballs would bulge around it.
+TEST_F(RemodellingTest, PiecesOfBallsAreNone) {
+    Mesh(Sample::ball).status = positiveBallStatus;
+    MakeCurrent(scene, Sample::ball);
+    for (ObjectFace& face : Mesh(Sample::ball).faces) {
+        face.mark = &face == &Mesh(Sample::ball).faces.front() ? 1 : 0;
+    }
+    ASSERT_TRUE(IsDone(RunToEnd(edit, DetachSelectedFaces)));
+    EXPECT_EQ(Mesh(Sample::ball).status, positiveBallStatus);
+    EXPECT_EQ(scene.worldObjects.back()->status, exteriorStatus);
 }
 
 // Without its bones an arm would stand stretched out beside the body.
