@@ -4,10 +4,12 @@
 #include <cmath>
 #include <utility>
 
+#include "engine/render/builtin_textures.h"
 #include "engine/render/render_device.h"
 
 namespace {
 
+static_assert(canvasTexture >= firstPanelTexture);
 constexpr int textureSide = 2048;
 constexpr int spacing = 2; // between pictures, so that filtering takes nothing from a neighbour
 constexpr RgbColour white = {255, 255, 255};

@@ -8,10 +8,12 @@
 #include "editor/panel_kit/panel_dispatch.h"
 #include "editor/panel_kit/panel_drawing.h"
 #include "editor/state/editor_program.h"
+#include "engine/render/builtin_textures.h"
 #include "platform/ui/main_window.h"
 
 namespace {
 
+static_assert(panelSkinTexture >= firstPanelTexture);
 constexpr float stopHeight = 30; // what the Tab key scrolls to comes to lie here
 
 std::vector<PanelLayout> LayOutColumn(EditorProgram& program, const PanelMetrics& metrics) {

@@ -9,6 +9,8 @@
 // Between the bump maps of scenes (normalMapOffset) and what follows them (horizonMapOffset).
 constexpr int firstProgramTexture = 896;
 constexpr int endOfProgramTextures = 1120;
+// From here to the glow copies (glowTextureOffset): the texts and the ground of the panels.
+constexpr int firstPanelTexture = 2010;
 
 // Scripts and stored projects name them by these numbers, too.
 enum BuiltInTextureNumber : int {

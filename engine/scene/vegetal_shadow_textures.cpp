@@ -1,23 +1,24 @@
 #include "engine/scene/vegetal_shadow_textures.h"
 
+#include "engine/render/builtin_textures.h"
 #include "engine/scene/scene_record.h"
 #include "platform/basics/convert.h"
 
 namespace {
 
-// Behind the last plant whose texture lies before the glow copies, they go on behind all others.
-constexpr int furtherShadowTextures = 3392;
-constexpr int textureLimit = 4096;
+// Plants for whom there is no room in front of the panels' textures go on behind all others. They
+// count down, as pictures that were put aside fill these numbers from the other end.
+constexpr int endOfPrelitTextures = prelitTextureOffset + textureSlotCount;
 
 } // namespace
 
 int VegetalShadowTexture(const SceneLighting& scene, int vegetal) {
     const int texture = scene.vegetalShadowTextureBase + vegetal;
-    if (texture < glowTextureOffset) {
+    if (texture < firstPanelTexture) {
         return texture;
     }
-    const int further = texture - glowTextureOffset + furtherShadowTextures;
-    return further < textureLimit ? further : -1;
+    const int further = textureTableSize - 1 - (texture - firstPanelTexture);
+    return further >= endOfPrelitTextures ? further : -1;
 }
 
 void ShowVegetalShadow(const SceneRecord& scene, int vegetal) {

@@ -5,6 +5,7 @@
 #include <map>
 #include <set>
 
+#include "engine/render/builtin_textures.h"
 #include "engine/scene/scene_record.h"
 
 TEST(VegetalShadowTextures, OnesOwnForEachPlant) {
@@ -15,8 +16,9 @@ TEST(VegetalShadowTextures, OnesOwnForEachPlant) {
         EXPECT_TRUE(texture == -1 || textures.insert(texture).second);
     }
     EXPECT_EQ(*textures.begin(), 1700);
-    EXPECT_FALSE(textures.contains(glowTextureOffset));
-    EXPECT_FALSE(textures.contains(prelitTextureOffset));
+    for (const int other : {int{firstPanelTexture}, glowTextureOffset, prelitTextureOffset}) {
+        EXPECT_FALSE(textures.contains(other)) << other;
+    }
     EXPECT_LT(*textures.rbegin(), 4096);
 }
 
