@@ -52,9 +52,15 @@ void EndBaking(BakingView& view, bool isCancelled) {
     view.status = "Processing shadow maps...";
     ShowBars(view, 1);
     KeepWindowsAlive();
+    const int& lightmapSize = CurrentScene(view.program).lightmapSize;
+    const int wantedSize = lightmapSize;
     PlaceBakedLight(view.program);
-    view.status = Joined("Correct processing !\nTime spent: ",
-                         FormatFixed(ClockSeconds() - view.startSeconds, 3), "s");
+    view.status =
+        Joined("Correct processing !\n",
+               lightmapSize < wantedSize ? Joined("Lightmap size: ", lightmapSize,
+                                                  ", as not all have room at ", wantedSize, ".\n")
+                                         : "",
+               "Time spent: ", FormatFixed(ClockSeconds() - view.startSeconds, 3), "s");
     ShowBars(view, 1);
 }
 
@@ -77,7 +83,7 @@ void Calculate(BakingView& view, int object) {
 
 std::vector<Field> BakingFields(BakingView& view, int object) {
     return {ProgressField(view.bars[0]), ProgressField(view.bars[1]), ProgressField(view.bars[2]),
-            InfoBoxField("", [&view] { return view.status; }).Lines(3).Letters(40),
+            InfoBoxField("", [&view] { return view.status; }).Lines(3).Letters(50),
             ButtonField("Calculate", [&view, object] { Calculate(view, object); }).When([&view] {
                 return !view.wasStarted;
             })};

@@ -28,11 +28,14 @@ struct SceneBaking {
     Job job; // last: it ends before what it uses
 };
 
-// Its buffers need the device's thread.
-void BakeObject(SceneRecord& scene, int object) {
-    PrecalcWorldLighting(scene, object);
+// Its buffers need the device's thread. False: there is no room for its lightmaps.
+bool BakeObject(SceneRecord& scene, int object) {
+    if (!PrecalcWorldLighting(scene, object)) {
+        return false;
+    }
     PrecalcObjectBump(scene, object);
     BuildSmoothedDrawBuffers(scene, {&object, 1});
+    return true;
 }
 
 void BuildShadows(SceneRecord& scene, JobControl& control) {
@@ -52,13 +55,19 @@ void FinishBaking(EditorProgram& program) {
     baking.isRunning = false;
     program.workerDone = true;
     RequestFrame(program);
+    bool hadRoom = true;
     if (baking.object >= 0 && !baking.lacksMemory) {
         RecordUndoStep(program, CommandId::PanelStep);
-        BakeObject(CurrentScene(program), baking.object);
+        hadRoom = BakeObject(CurrentScene(program), baking.object);
         CloseUndoStep(program);
     }
     if (const auto ended = std::move(baking.ended)) {
-        ended(baking.lacksMemory || (baking.object < 0 && !baking.baked));
+        ended(baking.lacksMemory || !hadRoom || (baking.object < 0 && !baking.baked));
+    }
+    if (!hadRoom) {
+        ShowMessageText(program,
+                        "The lightmaps are full. Leave \"Rendering\" and enter it again: "
+                        "then all light is calculated anew, and finds room.");
     }
     if (baking.lacksMemory) {
         ShowMessageText(program, "There is not enough memory to calculate this light.");

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "engine/mesh/lightmap_tiles.h"
+#include "engine/render/lightmap_places.h"
 #include "engine/render/render_device.h"
 #include "platform/basics/convert.h"
 #include "platform/basics/free_memory.h"
@@ -21,43 +22,25 @@ void CreateSolidLightmap(RenderDevice& device, int lightmap, const Vec3& color) 
                       pixel, 1, 1, 0);
 }
 
-int CellsPerSide(const LightmapAtlas& atlas) {
-    return lightmapPageSize / atlas.blockSize * 4;
-}
-
-void CreateLightmapPage(RenderDevice& device, int page) {
-    LightmapAtlas& atlas = device.lightmapAtlas;
+void CreatePageTexture(RenderDevice& device, int page) {
     const std::vector<uint8_t> black(size_t{4} * lightmapPageSize * lightmapPageSize);
     CreateTextureSlot(device, *device.lightmaps, page, lightmapPageSize, lightmapPageSize, black,
                       lightmapPageSize, lightmapPageSize, 0);
-    atlas.pageCells.resize(textureTableSize);
-    atlas.pageCells[page].resize(size_t{1} * CellsPerSide(atlas) * CellsPerSide(atlas));
 }
 
-// Makes the pages that are filled in turn, and the reserved tile.
+// Begins the pages that are filled in turn, and makes the reserved tile.
 void BeginPages(RenderDevice& device, int firstPage) {
-    LightmapAtlas& atlas = device.lightmapAtlas;
-    atlas.blockSize = std::clamp(lightmapTileSize, 1, lightmapPageSize);
-    const int pages = std::max(GetRenderState(device, cachedLightmapRotation), 1);
-    for (int i = 0; i < pages; i++) {
-        CreateLightmapPage(device, firstPage + i);
-        atlas.rotationPages.push_back(firstPage + i);
-    }
+    device.lightmapAtlas = BeginLightmapPlaces(lightmapTileSize, firstPage,
+                                               GetRenderState(device, cachedLightmapRotation));
     AllocLightmapTileDefault(device);
-}
-
-void MarkLightmapCells(LightmapAtlas& atlas, int page, int column, int row, int cells) {
-    const int side = CellsPerSide(atlas);
-    for (int y = row; y < row + cells; y++) {
-        std::fill_n(atlas.pageCells[page].begin() + y * side + column, cells, 1);
-    }
 }
 
 } // namespace
 
 void InitLightmapAtlas(RenderDevice& device, const Vec3& a, const Vec3& b, const Vec3& c) {
     constexpr Vec3 white = {1, 1, 1};
-    const Vec3 colors[] = {a, b, white, c, white, white, white, white};
+    const std::array<Vec3, solidLightmapCount> colors = {a,     b,     white, c,
+                                                         white, white, white, white};
     FreeLightmapTiles(device);
     int lightmap = 0;
     for (const Vec3& color : colors) {
@@ -74,35 +57,14 @@ void InitLightmapAtlasLoaded(RenderDevice& device, const Vec3& color) {
 
 int AllocLightmapTile(RenderDevice& device, int cells) {
     LightmapAtlas& atlas = device.lightmapAtlas;
-    if (atlas.rotationPages.empty() || (cells != 1 && cells != 2 && cells != 4)) {
+    const std::optional<LightmapTile> tile = TakeLightmapPlace(atlas, cells);
+    if (!tile) {
         return -1;
     }
-
-    // A free place on the page whose turn it is. A full page is followed by one of its own.
-    int& page = atlas.rotationPages[atlas.rotationIndex];
-    const int side = CellsPerSide(atlas);
-    int cell = FindFreeGridCell(atlas.pageCells[page], cells, cells, side);
-    if (cell < 0) {
-        const int next = page + static_cast<int>(atlas.rotationPages.size());
-        if (next >= textureTableSize) {
-            return -1;
-        }
-        page = next;
-        CreateLightmapPage(device, page);
-        cell = 0;
+    if (GetTextureSlot(*device.lightmaps, tile->page) == nullptr) {
+        CreatePageTexture(device, tile->page);
     }
-    atlas.rotationIndex = (atlas.rotationIndex + 1) % static_cast<int>(atlas.rotationPages.size());
-
-    const int column = cell % 65536;
-    const int row = cell / 65536;
-    MarkLightmapCells(atlas, page, column, row, cells);
-    atlas.tiles.push_back({.page = page,
-                           .blockColumn = column / 4,
-                           .blockRow = row / 4,
-                           .subColumn = column % 4,
-                           .subRow = row % 4,
-                           .cells = cells,
-                           .pixels = {}});
+    atlas.tiles.push_back(*tile);
     return static_cast<int>(atlas.tiles.size()) - 1;
 }
 

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "engine/mesh/lightmap_tiles.h"
+#include "engine/render/lightmap_places.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_record.h"
@@ -72,6 +73,17 @@ std::vector<uint8_t> RgbOfLightmap(std::span<const uint8_t> rgba) {
         std::copy_n(&rgba[4 * pixel], 3, &rgb[3 * pixel]);
     }
     return rgb;
+}
+
+int FittingLightmapSize(int size, std::span<const int> cells) {
+    constexpr int smallest = 4; // a texel for each cell
+    std::vector<int> all(defaultLightmapCount, wholeTileCells);
+    all.insert(all.end(), cells.begin(), cells.end());
+    while (size >= 2 * smallest &&
+           !HaveRoomForTiles(BeginLightmapPlaces(size, solidLightmapCount, lightmapPages), all)) {
+        size /= 2;
+    }
+    return size;
 }
 
 void ResetDefaultLightmaps(SceneRecord& scene) {

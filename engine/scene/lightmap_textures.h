@@ -24,6 +24,10 @@ bool IsLitWorldObject(const SceneObjects& scene, int object);
 // A tile as the scene holds it.
 std::vector<uint8_t> RgbOfLightmap(std::span<const uint8_t> rgba);
 
+// The size of a whole tile at which tiles of so many cells a side all find room beside the default
+// ones: this one, or the largest of its halves.
+int FittingLightmapSize(int size, std::span<const int> cells);
+
 // Drops all tiles and makes the default ones.
 void ResetDefaultLightmaps(SceneRecord& scene);
 // Gives the device all tiles anew, after the scene got others as a whole.

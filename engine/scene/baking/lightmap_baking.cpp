@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/render/lightmap_places.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/baking/patch_light.h"
 #include "engine/scene/lightmap_textures.h"
@@ -65,6 +66,16 @@ LitObject DivideIntoPatches(const SceneRecord& scene, int object) {
     return lit;
 }
 
+std::vector<int> CellsOfTiles(std::span<const LitObject> objects) {
+    std::vector<int> cells;
+    for (const LitObject& lit : objects) {
+        for (const LightmapSet& set : lit.lightmaps) {
+            cells.insert(cells.end(), set.tiles.size(), set.cells);
+        }
+    }
+    return cells;
+}
+
 void ReserveLightmapTiles(LitObject& lit, int& nextTile) {
     if (lit.lightmaps.empty()) {
         return;
@@ -122,15 +133,20 @@ void KeepLitObject(SceneRecord& scene, LitObject& lit) {
     state.pendingLightmaps = std::move(lit.lightmaps);
 }
 
-void PrecalcWorldLighting(SceneRecord& scene, int object) {
+bool PrecalcWorldLighting(SceneRecord& scene, int object) {
     if (scene.device == nullptr || !IsWorldObject(scene, object) ||
         !IsLitWorldObject(scene, object)) {
-        return;
+        return true;
+    }
+    const ScopedValue size(scene.lightmapSize, scene.lightmaps->tileSize); // the other tiles' size
+    LitObject lit = DivideIntoPatches(scene, object);
+    if (!HaveRoomForTiles(scene.device->lightmapAtlas, CellsOfTiles({&lit, 1}))) {
+        return false;
     }
     scene.nextLightmapTile = static_cast<int>(scene.device->lightmapAtlas.tiles.size());
-    LitObject lit = DivideIntoPatches(scene, object);
     ReserveLightmapTiles(lit, scene.nextLightmapTile);
     (void)BakeLightmaps(scene, {&lit, 1});
     KeepLitObject(scene, lit);
     UploadPendingLightmapTiles(scene);
+    return true;
 }

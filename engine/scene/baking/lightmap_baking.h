@@ -37,6 +37,9 @@ struct LitObject {
 // Smooth objects, and those without faces, have no patches.
 LitObject DivideIntoPatches(const SceneRecord& scene, int object);
 
+// How many cells a side each tile of the objects takes.
+std::vector<int> CellsOfTiles(std::span<const LitObject> objects);
+
 // Gives the patches the next tiles.
 void ReserveLightmapTiles(LitObject& lit, int& nextTile);
 
@@ -48,5 +51,6 @@ void ReserveLightmapTiles(LitObject& lit, int& nextTile);
 // Puts vertices, faces and lightmaps into the scene, where they wait for their upload.
 void KeepLitObject(SceneRecord& scene, LitObject& lit);
 
-// All of this for one object. Other objects keep their light.
-void PrecalcWorldLighting(SceneRecord& scene, int object);
+// All of this for one object. Other objects keep their light. False: its tiles find no room, and it
+// keeps its light, too. Those that it had before stay taken until the whole scene is baked anew.
+bool PrecalcWorldLighting(SceneRecord& scene, int object);

@@ -36,16 +36,25 @@ bool BuildShadows(SceneRecord& scene, JobControl* control) {
                       [&](int light, int) { BuildLightBsp(scene, light); });
 }
 
-// The lit objects of the scene with their patches, whose tiles follow the default ones.
-std::vector<LitObject> DivideWorld(const SceneRecord& scene) {
+// The lit objects of the scene with their patches, whose tiles follow the default ones. The scene's
+// lightmaps become smaller if there is no room for all.
+std::vector<LitObject> DivideWorld(SceneRecord& scene) {
     std::vector<LitObject> objects;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         if (IsLitWorldObject(scene, i)) {
             objects.emplace_back().object = i;
         }
     }
-    ParallelFor(static_cast<int>(objects.size()), 1,
-                [&](int i, int) { objects[i] = DivideIntoPatches(scene, objects[i].object); });
+    const auto divide = [&] {
+        ParallelFor(static_cast<int>(objects.size()), 1,
+                    [&](int i, int) { objects[i] = DivideIntoPatches(scene, objects[i].object); });
+    };
+    divide();
+    const int size = FittingLightmapSize(scene.lightmapSize, CellsOfTiles(objects));
+    if (size != scene.lightmapSize) {
+        scene.lightmapSize = size;
+        divide(); // the patches' maps depend on it
+    }
     int nextTile = defaultLightmapCount;
     for (LitObject& lit : objects) {
         ReserveLightmapTiles(lit, nextTile);
@@ -129,6 +138,7 @@ std::optional<BakedWorld> BakeWorld(SceneRecord& scene, JobControl* control) {
     ComputeLightLists(scene);
 
     const OldShadows old(scene);
+    const ScopedValue lightmapSize(scene.lightmapSize, scene.lightmapSize);
     BakedWorld baked;
     bool isWhole = false;
     const bool hadMemory = RunInMemory([&] {
@@ -136,6 +146,7 @@ std::optional<BakedWorld> BakeWorld(SceneRecord& scene, JobControl* control) {
             return;
         }
         baked.objects = DivideWorld(scene);
+        baked.lightmapSize = scene.lightmapSize;
         baked.copies.resize(baked.objects.size());
         const auto makeCopies = [&](int i, int) {
             const LitObject& lit = baked.objects[i];
@@ -157,6 +168,7 @@ void ShowBakedWorld(SceneRecord& scene, BakedWorld& baked) {
     if (scene.device == nullptr) {
         return;
     }
+    scene.lightmapSize = baked.lightmapSize;
     scene.textureSlotBase = 0;
     FreeVegetalShadowMaps(scene);
     FreeWorldPrecalcBuffers(scene);

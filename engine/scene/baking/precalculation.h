@@ -35,6 +35,7 @@ float PhaseProgress(float progress, PrecalcPhase phase);
 struct BakedWorld {
     std::vector<LitObject> objects;
     std::vector<ShadowedCopies> copies; // of these objects
+    int lightmapSize = 0; // what the scene's is from now on: smaller, if not all had room
 };
 
 // The scene belongs to this until it returns, and looks the same afterwards. Nothing:

@@ -78,6 +78,21 @@ TEST_F(LightmapTextures, PendingTiles) {
     EXPECT_EQ(scene.worldStates[1].pendingLightmaps.size(), 1u);
 }
 
+// There are 4,088 pages, and a whole tile of 128 texels a side fills one. Four by four small ones
+// take its place.
+TEST(FittingLightmapSize, LeavesRoomForAll) {
+    constexpr int pages = 4088 - defaultLightmapCount;
+    struct Case {
+        int size, cells, count, fitting;
+    };
+    for (const Case& c :
+         {Case{128, 4, pages, 128}, Case{128, 4, pages + 1, 64}, Case{128, 4, 4 * pages, 64},
+          Case{128, 4, 5 * pages, 32}, Case{128, 1, 16 * pages, 128}, Case{16, 4, pages + 1, 16}}) {
+        EXPECT_EQ(FittingLightmapSize(c.size, std::vector<int>(c.count, c.cells)), c.fitting)
+            << c.size << " " << c.cells << " " << c.count;
+    }
+}
+
 TEST(LightmapHooks, TileWithoutLight) {
     struct Case {
         int lightmap, lights, withoutFirst, withoutSecond;
