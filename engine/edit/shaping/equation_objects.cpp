@@ -21,7 +21,6 @@ Outcome Place(Edit& edit, EquationWork& work) {
     if (work.mesh->faces.empty()) {
         return Refused("The equation has no such value within 16 units of the origin.");
     }
-    PutObject(*work.mesh, {});
     work.mesh->status = roomStatus;
     edit.scene.orbitAngles.distance = orbitDistance;
     return AddNewObject(edit.scene, false, std::move(work.mesh)) ? Done() : TooManyObjects(false);

@@ -7,6 +7,7 @@
 #include "engine/edit/objects/object_kinds.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/shaping/break_down.h"
+#include "engine/edit/shaping/equation_objects.h"
 #include "engine/edit/shaping/generator_scripts.h"
 #include "engine/edit/shaping/impostor_textures.h"
 #include "engine/edit/shaping/impostors.h"
@@ -67,6 +68,12 @@ Vec3 SizeOf(Object3D& mesh) {
 }
 
 } // namespace
+
+TEST_F(ShapingTest, EquationSurfacesStandWhereTheEquationPutsThem) {
+    const EquationSurface ball = {.equation = "(x-8)*(x-8)+y*y+z*z-16"};
+    ASSERT_TRUE(IsDone(Run([&](Edit& run) { return CreateEquationSurface(run, ball); })));
+    EXPECT_LT(Vec3Length(MeanWorldPosition(*scene.worldObjects.back()) - Vec3{8, 0, 0}), 0.1f);
+}
 
 TEST_F(ShapingTest, BrokenObjects) {
     const double volume = std::abs(EnclosedVolume(Mesh(Sample::block)));
