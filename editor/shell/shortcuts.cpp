@@ -137,6 +137,11 @@ void Pose(EditorProgram& program, int) {
     PoseJoint(program, edit);
 }
 
+void Merge(EditorProgram& program) {
+    constexpr int mergeAdded = 15669;
+    Post(program, CurrentScene(program).editTargetAdded ? mergeAdded : int{CommandId::Merge});
+}
+
 // What has bones has its factor here, and its attributes in the context menu.
 void OpenProperties(EditorProgram& program, int) {
     constexpr int attributesCommand = 40055;
@@ -289,7 +294,7 @@ constexpr Shortcut shortcuts[] = {
     {'Z', ctrl, noUndo, RepeatUndo, 0, Fires::Repeating},
     {'C', ctrl, noCtrlKeys | Mode::Vegetals, Just<CopyObjectsToClipboard>},
     {'V', ctrl, noCtrlKeys | Mode::Vegetals | Mode::Rendered, Just<PasteClipboardObjects>},
-    {'0', ctrl, noCtrlKeys, Post, CommandId::Merge},
+    {'0', ctrl, noCtrlKeys, Just<Merge>},
     {'1', ctrl, noCtrlKeys, Post, 40089}, // Center
     {'2', ctrl, noCtrlKeys, Post, 486},   // Bound
     {'3', ctrl, noCtrlKeys, Post, CommandId::Duplicate},

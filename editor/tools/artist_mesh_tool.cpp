@@ -60,7 +60,7 @@ void RunGenerator(MousePass& pass, const MeshStroke& stroke) {
         ShowStatusText(program, "Draw a longer line.");
         return;
     }
-    if (pass.scene.editTargetAdded) {
+    if (pass.scene.editTargetAdded && WorldObjectCount(pass.scene) > 0) {
         ShowMessageText(program, "The line becomes a world object: leave the added objects first.");
         return;
     }
@@ -70,6 +70,10 @@ void RunGenerator(MousePass& pass, const MeshStroke& stroke) {
     if (artist.script == nullptr) {
         ShowMessageText(program, "There is no such script: " + artist.meshScriptName);
         return;
+    }
+    if (pass.scene.editTargetAdded) { // one can't leave them while there are no others
+        pass.scene.editTargetAdded = false;
+        pass.scene.selectedObjectIndex.fill(-1);
     }
     RunEdit(program, CommandId::ArtistMeshStep,
             [&](Edit& edit) { return artist.script->Run(edit, stroke); });
