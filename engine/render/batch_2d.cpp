@@ -11,6 +11,7 @@
 #include "engine/render/effect_parameters.h"
 #include "engine/render/quad_states.h"
 #include "engine/render/render_device.h"
+#include "platform/gpu/picture_levels.h"
 
 namespace {
 
@@ -644,7 +645,14 @@ void DrawTexturedQuad4(RenderDevice& device, std::span<const ObjectVertex* const
         vertices[i] = {Position(*corners[i]), color, {corners[i]->u, corners[i]->v}};
     }
     VertexBuffer& effect = EnsureBuiltinEffect(device, DeviceEffect::DiffuseModel);
-    ShowTexture(effect, device.selection.textureStages[0]);
+    const int texture = device.selection.textureStages[0];
+    ShowTexture(effect, texture);
+    const bool isOtherTarget =
+        texture < 0 && device.currentTargetId != firstRenderTargetId - texture - 1;
+    if (isOtherTarget && effect.effect != nullptr && device.gpu != nullptr) {
+        SetParameterTexture(FindDeviceParameter(*effect.effect, DeviceParameter::Tex),
+                            WithAllLevels(*device.gpu, RenderTargetTexture(device, texture)));
+    }
     SetEffectModel(&effect, "MODEL");
     DrawShape(device, device.batch2D.texturedQuadBuffer.get(), vertices, effect);
 }

@@ -83,10 +83,11 @@ void VulkanDevice::OpenForDrawing(const VulkanTarget& target) {
         return;
     }
     CloseTarget();
+    static_cast<VulkanTexture&>(*target.color).all.isOld = true;
     openTarget = {color.handle, color.view};
     VkCommandBuffer commands = Frame().commands;
     ChangeUse(commands, color.handle, sampledUse, drawnUse);
-    ChangeUse(commands, target.depth.handle, depthUse, depthUse, depthAspects);
+    ChangeUse(commands, target.depth.handle, depthUse, depthUse, {depthAspects});
     const VkRenderingAttachmentInfo colorInfo{.sType = VK_STRUCTURE_TYPE_RENDERING_ATTACHMENT_INFO,
                                               .imageView = color.view,
                                               .imageLayout = drawnUse.layout,

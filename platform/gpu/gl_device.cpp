@@ -267,6 +267,7 @@ GpuSlice GlDevice::PushData(std::span<const std::byte> data) {
 }
 
 void GlDevice::OpenForDrawing(const GlTarget& target) {
+    static_cast<GlTexture&>(*target.color).all.isOld = true;
     if (context->bound.framebuffer != target.framebuffer) {
         context->bound.framebuffer = target.framebuffer;
         glBindFramebuffer(GL_DRAW_FRAMEBUFFER, target.framebuffer);
@@ -277,6 +278,7 @@ void GlDevice::OpenForDrawing(const GlTarget& target) {
 void GlDevice::Clear(GpuTarget& target, const GpuClear& values) {
     MakeCurrent(*context);
     const GLuint framebuffer = static_cast<const GlTarget&>(target).framebuffer;
+    static_cast<GlTexture&>(*target.color).all.isOld = true;
     context->bound.pipeline = nullptr;
     context->bound.stencilReference.reset();
     glDisable(GL_SCISSOR_TEST);
@@ -307,6 +309,27 @@ bool GlDevice::CopyDepthWithin(const GpuTarget& from, GpuTarget& to, const Depth
                            GL_NEAREST);
     glEnable(GL_SCISSOR_TEST);
     return HadNoErrors(*context);
+}
+
+std::shared_ptr<const GpuTexture> GlDevice::CopyWithLevels(const GpuTexture& picture) {
+    const auto& source = static_cast<const GlTexture&>(picture);
+    LevelsOfPicture<GlTexture>& all = source.all;
+    if (!all.isOld) {
+        return all.copy;
+    }
+    MakeCurrent(*context);
+    if (all.copy == nullptr) {
+        all.copy = CreateGlTexture(context, picture.width, picture.height, CountLevels(picture));
+    }
+    if (all.copy == nullptr) {
+        return nullptr;
+    }
+    all.isOld = false;
+    context->filters.Share(source.handle, all.copy->handle);
+    glCopyImageSubData(source.handle, GL_TEXTURE_2D, 0, 0, 0, 0, all.copy->handle, GL_TEXTURE_2D, 0,
+                       0, 0, 0, picture.width, picture.height, 1);
+    glGenerateTextureMipmap(all.copy->handle);
+    return all.copy;
 }
 
 void GlDevice::Draw(const GpuDraw& draw) {

@@ -6,13 +6,14 @@
 #include "platform/gpu/depth_copy.h"
 #include "platform/gpu/frame_data.h"
 #include "platform/gpu/gl_pipelines.h"
+#include "platform/gpu/picture_levels.h"
 
 struct GlFrame {
     FrameData pushed;
     GLsync done = nullptr; // null: the frame isn't under way
 };
 
-class GlDevice : public GpuDevice, public DepthCopier, public TextureFilterer {
+class GlDevice : public GpuDevice, public DepthCopier, public LevelMaker, public TextureFilterer {
 public:
     explicit GlDevice(std::shared_ptr<GlContext> context);
     GlDevice(const GlDevice&) = delete;
@@ -38,6 +39,7 @@ public:
     GpuStatus EndFrame() override;
     GpuStatus Present(GpuSwapChain& swapChain, const GpuTexture& picture) override;
     bool CopyDepthWithin(const GpuTarget& from, GpuTarget& to, const DepthCopy& copy) override;
+    std::shared_ptr<const GpuTexture> CopyWithLevels(const GpuTexture& picture) override;
     bool FilterLast(GpuFilter filter) override { return context->filters.FilterLast(filter); }
 
     const std::shared_ptr<GlContext>& Context() const { return context; }

@@ -3,6 +3,7 @@
 // Buffers, textures, targets and shaders as OpenGL has them.
 
 #include "platform/gpu/gl_context.h"
+#include "platform/gpu/picture_levels.h"
 #include "platform/gpu/shader_interface.h"
 
 struct GlBuffer : GpuBuffer {
@@ -20,6 +21,7 @@ struct GlTexture : GpuTexture {
 
     std::shared_ptr<GlContext> context;
     GLuint handle = 0;
+    mutable LevelsOfPicture<GlTexture> all; // of a target's picture
 };
 
 struct GlTarget : GpuTarget {

@@ -36,6 +36,13 @@ struct TextureFilters {
         sampler.filter = found != own.end() ? found->second : sampler.filter;
         return sampler;
     }
+    // For a copy of the texture.
+    void Share(Texture texture, Texture copy) {
+        if (const auto found = own.find(texture); found != own.end()) {
+            const GpuFilter filter = found->second;
+            own[copy] = filter;
+        }
+    }
     void Forget(Texture texture) {
         own.erase(texture);
         last = last == texture ? Texture{} : last;

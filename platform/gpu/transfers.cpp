@@ -102,7 +102,7 @@ std::unique_ptr<GpuTarget> VulkanDevice::CreateTarget(int width, int height) {
                                            .height = height})) {
         return nullptr;
     }
-    ChangeUse(Frame().commands, target->depth.handle, newUse, depthUse, depthAspects);
+    ChangeUse(Frame().commands, target->depth.handle, newUse, depthUse, {depthAspects});
     Clear(*target, {.depth = 1.0f, .stencil = uint8_t{0}});
     return target;
 }
@@ -183,8 +183,8 @@ bool VulkanDevice::CopyDepthWithin(const GpuTarget& from, GpuTarget& to, const D
     VkCommandBuffer commands = Frame().commands;
     VkImage source = static_cast<const VulkanTarget&>(from).depth.handle;
     VkImage target = static_cast<VulkanTarget&>(to).depth.handle;
-    ChangeUse(commands, source, depthUse, copyFromUse, depthAspects);
-    ChangeUse(commands, target, depthUse, copyToUse, depthAspects);
+    ChangeUse(commands, source, depthUse, copyFromUse, {depthAspects});
+    ChangeUse(commands, target, depthUse, copyToUse, {depthAspects});
     const VkImageSubresourceLayers all{depthAspects, 0, 0, 1};
     if (isPlain) {
         const VkImageCopy region{
@@ -202,9 +202,58 @@ bool VulkanDevice::CopyDepthWithin(const GpuTarget& from, GpuTarget& to, const D
         vkCmdBlitImage(commands, source, copyFromUse.layout, target, copyToUse.layout, 1, &region,
                        VK_FILTER_NEAREST);
     }
-    ChangeUse(commands, source, copyFromUse, depthUse, depthAspects);
-    ChangeUse(commands, target, copyToUse, depthUse, depthAspects);
+    ChangeUse(commands, source, copyFromUse, depthUse, {depthAspects});
+    ChangeUse(commands, target, copyToUse, depthUse, {depthAspects});
     return true;
+}
+
+std::shared_ptr<const GpuTexture> VulkanDevice::CopyWithLevels(const GpuTexture& picture) {
+    const auto& source = static_cast<const VulkanTexture&>(picture);
+    LevelsOfPicture<VulkanTexture>& all = source.all;
+    if (!all.isOld) {
+        return all.copy;
+    }
+    if (all.copy == nullptr) {
+        all.copy = CreateColorImage(picture.width, picture.height, CountLevels(picture), 0);
+    }
+    if (all.copy == nullptr) {
+        return nullptr;
+    }
+    all.isOld = false;
+    context->filters.Share(source.image.view, all.copy->image.view);
+    CloseTarget();
+    VkCommandBuffer commands = Frame().commands;
+    VkImage target = all.copy->image.handle;
+    const auto halve = [&](int level) {
+        const GpuRect large = LevelArea(*all.copy, level), small = LevelArea(*all.copy, level + 1);
+        const auto number = static_cast<uint32_t>(level);
+        const VkImageBlit region{.srcSubresource = {VK_IMAGE_ASPECT_COLOR_BIT, number, 0, 1},
+                                 .srcOffsets = {{0, 0, 0}, {large.width, large.height, 1}},
+                                 .dstSubresource = {VK_IMAGE_ASPECT_COLOR_BIT, number + 1, 0, 1},
+                                 .dstOffsets = {{0, 0, 0}, {small.width, small.height, 1}}};
+        vkCmdBlitImage(commands, target, copyFromUse.layout, target, copyToUse.layout, 1, &region,
+                       VK_FILTER_LINEAR);
+    };
+    ChangeUse(commands, source.image.handle, sampledUse, copyFromUse);
+    ChangeUse(commands, target, sampledUse, copyToUse);
+    const VkImageSubresourceLayers whole{VK_IMAGE_ASPECT_COLOR_BIT, 0, 0, 1};
+    const VkImageCopy region{
+        .srcSubresource = whole,
+        .dstSubresource = whole,
+        .extent = {static_cast<uint32_t>(picture.width), static_cast<uint32_t>(picture.height), 1}};
+    vkCmdCopyImage(commands, source.image.handle, copyFromUse.layout, target, copyToUse.layout, 1,
+                   &region);
+    ChangeUse(commands, source.image.handle, copyFromUse, sampledUse);
+    const int last = all.copy->levels - 1;
+    for (int level = 0; level < last; level++) {
+        const ImagePart part = {.firstLevel = static_cast<uint32_t>(level), .levels = 1};
+        ChangeUse(commands, target, copyToUse, copyFromUse, part);
+        halve(level);
+        ChangeUse(commands, target, copyFromUse, sampledUse, part);
+    }
+    ChangeUse(commands, target, copyToUse, sampledUse,
+              {.firstLevel = static_cast<uint32_t>(last), .levels = 1});
+    return all.copy;
 }
 
 std::unique_ptr<VulkanTexture> VulkanDevice::CreateColorImage(int width, int height, int levels,

@@ -5,6 +5,7 @@
 
 #include "platform/gpu/depth_copy.h"
 #include "platform/gpu/frame_data.h"
+#include "platform/gpu/picture_levels.h"
 #include "platform/gpu/pipelines.h"
 #include "platform/gpu/stage_sets.h"
 #include "platform/gpu/vulkan_objects.h"
@@ -52,7 +53,10 @@ struct OpenTarget {
 
 struct VulkanSwapChain;
 
-class VulkanDevice : public GpuDevice, public DepthCopier, public TextureFilterer {
+class VulkanDevice : public GpuDevice,
+                     public DepthCopier,
+                     public LevelMaker,
+                     public TextureFilterer {
 public:
     explicit VulkanDevice(std::shared_ptr<VulkanContext> context);
     VulkanDevice(const VulkanDevice&) = delete;
@@ -77,6 +81,7 @@ public:
     std::optional<std::vector<uint8_t>> ReadTexture(const GpuTexture& texture, int level) override;
     GpuSlice PushData(std::span<const std::byte> data) override;
     bool CopyDepthWithin(const GpuTarget& from, GpuTarget& to, const DepthCopy& copy) override;
+    std::shared_ptr<const GpuTexture> CopyWithLevels(const GpuTexture& picture) override;
     bool FilterLast(GpuFilter filter) override { return context->filters.FilterLast(filter); }
 
     // drawing.cpp

@@ -71,7 +71,7 @@ bool CreateVulkanImage(VulkanImage& image, const ImageOptions& options) {
 }
 
 void ChangeUse(VkCommandBuffer commands, VkImage image, const ImageUse& from, const ImageUse& to,
-               VkImageAspectFlags aspects) {
+               const ImagePart& part) {
     const VkImageMemoryBarrier2 barrier{
         .sType = VK_STRUCTURE_TYPE_IMAGE_MEMORY_BARRIER_2,
         .srcStageMask = from.stages,
@@ -83,7 +83,7 @@ void ChangeUse(VkCommandBuffer commands, VkImage image, const ImageUse& from, co
         .srcQueueFamilyIndex = VK_QUEUE_FAMILY_IGNORED,
         .dstQueueFamilyIndex = VK_QUEUE_FAMILY_IGNORED,
         .image = image,
-        .subresourceRange = {aspects, 0, VK_REMAINING_MIP_LEVELS, 0, 1}};
+        .subresourceRange = {part.aspects, part.firstLevel, part.levels, 0, 1}};
     const VkDependencyInfo info{.sType = VK_STRUCTURE_TYPE_DEPENDENCY_INFO,
                                 .imageMemoryBarrierCount = 1,
                                 .pImageMemoryBarriers = &barrier};

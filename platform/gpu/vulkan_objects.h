@@ -2,6 +2,7 @@
 
 // Buffers, textures and targets as Vulkan has them.
 
+#include "platform/gpu/picture_levels.h"
 #include "platform/gpu/vulkan_context.h"
 
 struct VulkanBuffer : GpuBuffer {
@@ -33,6 +34,7 @@ struct VulkanTexture : GpuTexture {
     explicit VulkanTexture(std::shared_ptr<VulkanContext> context) : image(std::move(context)) {}
 
     VulkanImage image;
+    mutable LevelsOfPicture<VulkanTexture> all; // of a target's picture
 };
 
 struct VulkanTarget : GpuTarget {
@@ -83,6 +85,10 @@ constexpr ImageUse shownUse{VK_IMAGE_LAYOUT_PRESENT_SRC_KHR, VK_PIPELINE_STAGE_2
 
 constexpr VkImageAspectFlags depthAspects = VK_IMAGE_ASPECT_DEPTH_BIT | VK_IMAGE_ASPECT_STENCIL_BIT;
 
+struct ImagePart {
+    VkImageAspectFlags aspects = VK_IMAGE_ASPECT_COLOR_BIT;
+    uint32_t firstLevel = 0, levels = VK_REMAINING_MIP_LEVELS;
+};
 // Makes the GPU finish one use of the image before the next begins.
 void ChangeUse(VkCommandBuffer commands, VkImage image, const ImageUse& from, const ImageUse& to,
-               VkImageAspectFlags aspects = VK_IMAGE_ASPECT_COLOR_BIT);
+               const ImagePart& part = {});

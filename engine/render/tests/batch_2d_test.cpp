@@ -373,6 +373,48 @@ TEST_F(Batches, ShapesAndPointsInSpace) {
     EXPECT_EQ(At(32, 41), noPixel);
 }
 
+// A target of 32 bars whose picture takes as many pixels: each has the mean of a bar and the gap
+// beside it. The bars change between the draws.
+TEST_F(Batches, PicturesOfTargetsCanBeFarAway) {
+    constexpr int bars = 32, side = 16 * bars;
+    SetProjectionFov(device, 90);
+    SetViewMatrix(device, Mat4());
+    SetWorldMatrix(device, Mat4());
+    device.renderTargetsEnabled = true;
+    ASSERT_TRUE(CreateRenderTarget(device, 0, side, side));
+    const auto effect = MakeEffect(
+        "[VERTEXFORMAT] XYZ DIFFUSE [DEFINES] PSVECTOR Tint; [TECHNIQUE] Model3 [PASS0] "
+        "[POSITION] oPos = iPos; [SHADER] Out = Tint; [END]");
+    SetEffectVector4Values(effect.get(), "Tint", 1, 1, 1, 1);
+    const std::array<Vec3, 4> places = {{{-2, -2, 2}, {0, -2, 2}, {0, 0, 2}, {-2, 0, 2}}};
+    const std::array<Vec2, 4> maps = {{{0, 0}, {1, 0}, {1, 1}, {0, 1}}};
+    std::array<ObjectVertex, 4> corners;
+    std::array<const ObjectVertex*, 4> pointers;
+    for (int i = 0; i < 4; i++) {
+        SetPosition(corners[i], places[i]);
+        corners[i].u = maps[i].x;
+        corners[i].v = maps[i].y;
+        pointers[i] = &corners[i];
+    }
+    for (const float share : {0.75f, 0.25f}) {
+        SetRenderState(device, renderTarget, firstRenderTargetId);
+        ClearTarget(device, 0, 0, 0, 1);
+        for (int i = 0; i < bars; i++) {
+            const float left = 2.0f * static_cast<float>(i) / bars - 1;
+            Draw(device,
+                 *MakeRectangle(device, bufferPosition | bufferColor, left, 1,
+                                left + 2 * share / bars, -1, share),
+                 effect.get());
+        }
+        SetRenderState(device, renderTarget, screenTargetId);
+        SetCurrentTexture(device, RenderTargetTextureIndex(firstRenderTargetId));
+        DrawTexturedQuad4(device, pointers, 1, 1, 1, 1);
+        for (const int x : {8, 9, 20}) {
+            EXPECT_NEAR(At(x, 16)[0], 255 * share, 12) << x;
+        }
+    }
+}
+
 // Quads that bring their states are drawn as if each was drawn at once, but with few draws.
 TEST_F(Batches, ScopedQuadsKeepTheirStates) {
     const auto blended = [&](float x, float r, float g, float b) {
