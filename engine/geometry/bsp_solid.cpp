@@ -243,7 +243,8 @@ void IndexBspVolumes(BspSolid& solid, const Vec3& light, bool isDirection,
     solid.grid = BuildFootprintGrid(boxes);
 }
 
-bool IsPointOutsideBspVolumes(const BspSolid& solid, const Vec3& point) {
+bool IsPointOutsideBspVolumes(const BspSolid& solid, const Vec3& worldPoint) {
+    const Vec3 point = worldPoint - solid.origin;
     const auto isInside = [&](const BspVolume& volume) {
         return IsInsidePartition(volume, point, -TINY_EPSILON);
     };

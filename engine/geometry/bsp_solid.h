@@ -29,6 +29,7 @@ struct LightView {
 };
 
 struct BspSolid {
+    Vec3 origin; // in the world, from which all of it counts; not 0 0 0 for what stands far away
     std::vector<BspVolume> volumes;
     LightView view;
     BoxTree tree;       // over the volumes in this view; empty: all of them are asked
@@ -53,8 +54,9 @@ inline void BuildBspVolume(BspSolid& solid, std::span<const ElementGroup> groups
 void IndexBspVolumes(BspSolid& solid, const Vec3& light, bool isDirection,
                      std::span<const std::vector<Vec3>> casters);
 
-// Points on the surface of a volume lie inside it.
-bool IsPointOutsideBspVolumes(const BspSolid& solid, const Vec3& point);
+// Of a point in the world. One on the surface of a volume lies inside it.
+bool IsPointOutsideBspVolumes(const BspSolid& solid, const Vec3& worldPoint);
 
-// The volumes that can reach what lies between these points, in ascending order.
+// The volumes that can reach what lies between these points, which count from the origin as they do,
+// in ascending order.
 std::vector<int> FindBspVolumesNear(const BspSolid& solid, std::span<const Vec3> points);

@@ -11,7 +11,8 @@
 struct Object3D;
 
 // Return a copy whose faces have the light's bit where no volume of the solid shades them. The bit
-// 1 is that of the first light: it replaces the tags, others are added to them.
+// 1 is that of the first light: it replaces the tags, others are added to them. The places of the
+// object and the light count from the solid's origin.
 //
 // Where a volume comes near the object, faces turned away from the light lose the bit. Objects with
 // a status other than 0 have their normals turned inward. Vertex keys go when faces are cut. Null:

@@ -8,11 +8,6 @@
 
 namespace {
 
-bool IsFar(const Vec3& place) {
-    constexpr float reach = 10'000; // to there numbers hold a thousandth
-    return Vec3Length(place) > reach;
-}
-
 void PutAt(Object3D& object, const Vec3& position) {
     object.x = position.x;
     object.y = position.y;
@@ -29,6 +24,11 @@ void ShiftShape(Object3D& object, const Vec3& way) {
 }
 
 } // namespace
+
+Vec3 OriginFor(const Vec3& place) {
+    constexpr float reach = 10'000;
+    return Vec3Length(place) > reach ? place : Vec3();
+}
 
 Mat4 PlacementIn(const Object3D& other, const Object3D& object) {
     Mat4 fromObject = StandingPlacement(object), fromOther = StandingPlacement(other);
@@ -69,7 +69,7 @@ std::unique_ptr<Object3D> CopySeenFrom(const Vec3& point, const Object3D& object
 
 void StandInWorld(Object3D& made, const Vec3& point) {
     const Vec3 place = {made.x, made.y, made.z}, position = point + place;
-    if (IsFar(position)) {
+    if (OriginFor(position) != Vec3()) {
         ShiftShape(made, place - (position - point));
     }
     PutAt(made, position);
@@ -86,7 +86,7 @@ void PutBack(Object3D& made, const Vec3& point, decltype(CenterObjectOnBounds)& 
 }
 
 void PutBackAboutOrigin(Object3D& made, const Vec3& point) {
-    const Vec3 position = IsFar(point) ? point : Vec3();
+    const Vec3 position = OriginFor(point);
     ShiftShape(made, point - position);
     PutAt(made, position);
 }

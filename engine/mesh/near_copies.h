@@ -7,6 +7,10 @@
 
 #include "engine/mesh/transforms.h"
 
+// From where things around the place count best: from 0 0 0, or from the place itself when it is so
+// far away that positions there no longer hold a thousandth.
+Vec3 OriginFor(const Vec3& place);
+
 // From the object's space into that of another one, wherever in the world they stand.
 Mat4 PlacementIn(const Object3D& other, const Object3D& object);
 

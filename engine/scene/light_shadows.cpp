@@ -10,7 +10,7 @@
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/mesh_merger.h"
-#include "engine/mesh/transforms.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_bounds.h"
@@ -78,8 +78,10 @@ void AddCaster(MeshMerger& casters, const SceneTextures& textures, const Object3
     }
 }
 
-// With room made first: the arrays' growth took as long as all else that a lamp needs.
-MeshMerger MergeCasters(const SceneRecord& scene, std::span<const int> objects) {
+// As seen from the origin. With room made first: the arrays' growth took as long as all else that a
+// lamp needs.
+MeshMerger MergeCasters(const SceneRecord& scene, std::span<const int> objects,
+                        const Vec3& origin) {
     size_t vertexCount = 0, faceCount = 0;
     for (const int object : objects) {
         vertexCount += scene.worldObjects[object]->vertices.size();
@@ -89,7 +91,8 @@ MeshMerger MergeCasters(const SceneRecord& scene, std::span<const int> objects) 
     casters.vertices.reserve(vertexCount);
     casters.faces.reserve(faceCount);
     for (const int object : objects) {
-        AddCaster(casters, scene, *scene.worldObjects[object]);
+        const Object3D& mesh = *scene.worldObjects[object];
+        AddCaster(casters, scene, origin == Vec3() ? mesh : *CopySeenFrom(origin, mesh));
     }
     return casters;
 }
@@ -204,7 +207,9 @@ void ForEachConvexVolume(const MeshMerger& casters, std::span<const int> faces, 
     }
 }
 
-std::shared_ptr<const BspSolid> BuildVolumes(MeshMerger& casters, const Light& light) {
+// The casters and the light count from the origin.
+std::shared_ptr<const BspSolid> BuildVolumes(MeshMerger& casters, const Light& light,
+                                             const Vec3& origin) {
     const GroupedNumbers planes = GroupByPlanes(casters, light);
     std::vector<std::span<const int>> batches;
     for (int plane = 0; plane < planes.GroupCount(); plane++) {
@@ -235,6 +240,7 @@ std::shared_ptr<const BspSolid> BuildVolumes(MeshMerger& casters, const Light& l
         }
     });
     auto solid = std::make_shared<BspSolid>();
+    solid->origin = origin;
     std::vector<std::vector<Vec3>> corners;
     for (std::vector<Volume>& ofBatch : volumes) {
         for (Volume& volume : ofBatch) {
@@ -272,7 +278,7 @@ std::vector<bool> FindInteriorsOutside(const SceneRecord& scene, const std::vect
 }
 
 // Their wood, but for its last branches.
-void AddPlants(MeshMerger& casters, const SceneRecord& scene, int vegetalMode) {
+void AddPlants(MeshMerger& casters, const SceneRecord& scene, int vegetalMode, const Vec3& origin) {
     for (const Vegetal& vegetal : scene.vegetals) {
         const VegetationObject* const form =
             (vegetalMode == displayedPlants ? vegetal.displayed : vegetal.traced).get();
@@ -281,7 +287,7 @@ void AddPlants(MeshMerger& casters, const SceneRecord& scene, int vegetalMode) {
             continue;
         }
         Mat4 place;
-        Mat4TranslateVec(place, vegetal.displayed->position);
+        Mat4TranslateVec(place, vegetal.displayed->position - origin);
         const int levelCount = std::min(form->params.depth - 1, maximumVegetationLevels);
         for (int level = 0; level < levelCount; level++) {
             if (form->levelMeshes[level] != nullptr) {
@@ -313,7 +319,8 @@ bool HasEdgeNear(const Object3D& object, const Vec3& lamp, float range, float he
 
 // Objects near the lamp that are linked to its room, or stand in what is linked. Out of doors,
 // these are all that stand there.
-MeshMerger GatherLightShadowCasters(const SceneRecord& scene, const Vec3& lamp, float range) {
+MeshMerger GatherLightShadowCasters(const SceneRecord& scene, const Vec3& lamp, float range,
+                                    const Vec3& origin) {
     const std::vector<bool> isLinked =
         FindLinkedWorldObjects(scene, FindRoomsOfLight(scene, lamp), linkedRoomSteps);
     const bool isLampOutside = !IsInRoom(scene, lamp);
@@ -339,7 +346,7 @@ MeshMerger GatherLightShadowCasters(const SceneRecord& scene, const Vec3& lamp, 
         }
     });
     std::ranges::sort(found);
-    return MergeCasters(scene, found);
+    return MergeCasters(scene, found, origin);
 }
 
 } // namespace
@@ -369,11 +376,13 @@ void BuildWorldBsp(SceneRecord& scene, int vegetalMode) {
             objects.push_back(i);
         }
     }
-    MeshMerger casters = MergeCasters(scene, objects);
+    const Vec3 origin =
+        objects.empty() ? Vec3() : OriginFor(StandingPosition(*scene.worldObjects[objects[0]]));
+    MeshMerger casters = MergeCasters(scene, objects, origin);
     if (vegetalMode != noPlants && scene.vegetalSunShadows == 0) {
-        AddPlants(casters, scene, vegetalMode);
+        AddPlants(casters, scene, vegetalMode, origin);
     }
-    scene.daylightShadowVolumes = BuildVolumes(casters, {scene.lightDirection, true});
+    scene.daylightShadowVolumes = BuildVolumes(casters, {scene.lightDirection, true}, origin);
 }
 
 void BuildWorldBspForScene(SceneRecord& scene) {
@@ -384,10 +393,10 @@ void BuildLightBsp(SceneRecord& scene, int light, float rangeFactor) {
     if (scene.device == nullptr || !IsSceneLight(scene, light)) {
         return;
     }
-    const Vec3 lamp = scene.device->lights[light].position;
+    const Vec3 lamp = scene.device->lights[light].position, origin = OriginFor(lamp);
     MeshMerger casters =
-        GatherLightShadowCasters(scene, lamp, 2 * scene.lightFalloffDistance * rangeFactor);
-    scene.lights[light].shadowVolumes = BuildVolumes(casters, {lamp, false});
+        GatherLightShadowCasters(scene, lamp, 2 * scene.lightFalloffDistance * rangeFactor, origin);
+    scene.lights[light].shadowVolumes = BuildVolumes(casters, {lamp - origin, false}, origin);
 }
 
 bool IsEmitTexture(const SceneTextures& scene, int texture) {

@@ -91,6 +91,7 @@ ColourLevels ColouredPoints(const SceneRecord& scene, const Object3D& mesh) {
 // ---- Two objects
 
 struct PairFit {
+    Vec3 origin; // from which all places count
     std::unique_ptr<Object3D> object, target;
     ColourLevels objectColours, targetColours;
     std::optional<ObjectPlace> objectPlace, targetPlace; // new ones
@@ -135,6 +136,7 @@ std::vector<ObjectRef> SequenceOf(const SceneRecord& scene) {
 }
 
 struct Sequence {
+    Vec3 origin; // from which the copies count
     std::vector<ObjectRef> objects;
     std::vector<std::unique_ptr<Object3D>> meshes; // copies
     std::vector<ColourLevels> colours;             // of a fit by colours
@@ -142,9 +144,13 @@ struct Sequence {
 };
 
 Sequence CopySequence(const SceneRecord& scene) {
-    Sequence sequence = {SequenceOf(scene), {}, {}, {}};
+    Sequence sequence = {.objects = SequenceOf(scene)};
     for (const ObjectRef object : sequence.objects) {
-        sequence.meshes.push_back(DuplicateObject3D(ObjectOf(scene, object)));
+        const Object3D& mesh = ObjectOf(scene, object);
+        if (sequence.meshes.empty()) {
+            sequence.origin = OriginFor(StandingPosition(mesh));
+        }
+        StandAbout(*sequence.meshes.emplace_back(DuplicateObject3D(mesh)), sequence.origin);
     }
     return sequence;
 }
@@ -164,7 +170,8 @@ Outcome DoneWithFits(const std::vector<std::string>& failed, size_t fits) {
 Outcome PlaceSequence(Edit& edit, const Sequence& sequence) {
     std::vector<ObjectMove> moves;
     for (size_t i = 0; i < sequence.objects.size(); i++) {
-        moves.push_back({sequence.objects[i], PlaceOf(*sequence.meshes[i])});
+        const auto [position, rotation] = PlaceOf(*sequence.meshes[i]);
+        moves.push_back({sequence.objects[i], {sequence.origin + position, rotation}});
     }
     PlaceObjects(edit, moves);
     return DoneWithFits(sequence.failed, sequence.objects.size() - 1);
@@ -242,7 +249,10 @@ Outcome FitToSecondObject(Edit& edit, const ObjectFitRequest& request) {
     if (!object || !target || *object == *target) {
         return Refused(limitMessage);
     }
-    PairFit pair = {CopyOfShown(scene, *object), CopyOfShown(scene, *target)};
+    PairFit pair = {OriginFor(StandingPosition(ObjectOf(scene, *target))),
+                    CopyOfShown(scene, *object), CopyOfShown(scene, *target)};
+    StandAbout(*pair.object, pair.origin);
+    StandAbout(*pair.target, pair.origin);
     if (request.fit == ObjectFit::Colours) {
         pair.objectColours = ColouredPoints(scene, *pair.object);
         pair.targetColours = ColouredPoints(scene, *pair.target);
@@ -258,11 +268,14 @@ Outcome FitToSecondObject(Edit& edit, const ObjectFitRequest& request) {
                 (fitted.targetPlace && !IsFinite(*fitted.targetPlace))) {
                 return Refused(cannotApplyMessage);
             }
+            const auto inWorld = [&](const ObjectPlace& place) {
+                return ObjectPlace{fitted.origin + place.position, place.rotation};
+            };
             // The target may hang on the object, and stays if it has no new place.
-            PlaceObjects(
-                later,
-                {{object, *fitted.objectPlace},
-                 {target, fitted.targetPlace.value_or(PlaceOf(ObjectOf(later.scene, target)))}});
+            PlaceObjects(later,
+                         {{object, inWorld(*fitted.objectPlace)},
+                          {target, fitted.targetPlace ? inWorld(*fitted.targetPlace)
+                                                      : PlaceOf(ObjectOf(later.scene, target))}});
             return Done(TipOf(request.fit));
         });
 }

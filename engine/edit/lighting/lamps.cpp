@@ -6,6 +6,7 @@
 #include "engine/edit/objects/click_placing.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/mesh/face_tags.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/mesh/transforms.h"
@@ -45,9 +46,10 @@ void ReplaceLights(Object3D& mesh, const std::string& line) {
 
 // ---- Highlights
 
-// From the light to the middle of an edge. Nothing: the object has no such light.
+// From the light to the middle of an edge, which counts from the origin. Nothing: the object has no
+// such light.
 std::optional<Vec3> RaysAt(const SceneRecord& scene, const Object3D& mesh, HighlightLight light,
-                           const Vec3& middle) {
+                           const Vec3& middle, const Vec3& origin) {
     if (light == HighlightLight::Daylight) {
         return scene.lightDirection;
     }
@@ -55,7 +57,7 @@ std::optional<Vec3> RaysAt(const SceneRecord& scene, const Object3D& mesh, Highl
     if (!IsSceneLight(scene, number)) {
         return std::nullopt;
     }
-    Vec3 rays = middle - scene.lights[number].fixed.position;
+    Vec3 rays = middle - (scene.lights[number].fixed.position - origin);
     Vec3Normalize(rays);
     return rays;
 }
@@ -88,14 +90,16 @@ std::vector<FinEdge> EdgesOfSelected(const Object3D& mesh) {
     return list;
 }
 
-// Null: no edge parts light from shade.
+// The calculated vertices count from the origin, and so do the fins. Null: no edge parts light from
+// shade.
 std::unique_ptr<Object3D> BuildHighlightFins(const SceneRecord& scene, const Object3D& source,
-                                             HighlightLight light, float length) {
+                                             HighlightLight light, float length,
+                                             const Vec3& origin) {
     std::vector<std::array<Vec3, 4>> fins;
     for (const FinEdge& edge : EdgesOfSelected(source)) {
         const Vec3 &a = source.vertices[edge.a].calcPosition,
                    &b = source.vertices[edge.b].calcPosition;
-        const std::optional<Vec3> rays = RaysAt(scene, source, light, (a + b) * 0.5f);
+        const std::optional<Vec3> rays = RaysAt(scene, source, light, (a + b) * 0.5f, origin);
         if (!rays) {
             continue;
         }
@@ -178,12 +182,16 @@ Outcome GenerateHighlight(Edit& edit, HighlightLight light, float length) {
     if (IsInstance(edit.scene, *current)) {
         ResetFaceMarks(*shown); // what is selected in its source
     }
+    const Vec3 origin = OriginFor(StandingPosition(*shown));
+    StandAbout(*shown, origin);
     TransformObjectVertices(*shown);
-    std::unique_ptr<Object3D> highlight = BuildHighlightFins(edit.scene, *shown, light, length);
+    std::unique_ptr<Object3D> highlight =
+        BuildHighlightFins(edit.scene, *shown, light, length, origin);
     if (highlight == nullptr) {
         return Refused("No edge of the object lies between light and shade.");
     }
     ResetFaceMarks(source);
+    PutObject(*highlight, {origin, {}});
     ResetFaceMarks(*highlight);
     return AddNewObject(edit.scene, true, std::move(highlight)) ? Done() : TooManyObjects(true);
 }

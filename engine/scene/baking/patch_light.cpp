@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/mesh/transforms.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/baking/shadow_samples.h"
 #include "engine/scene/scene_record.h"
@@ -40,7 +40,8 @@ void ForEachTexel(const PatchBaking& patch, const BspSolid* shadows, Add add) {
         // face throws.
         const float step = 0.5f / static_cast<float>(side);
         const Vec3 u = patch.place.u * step, v = patch.place.v * step;
-        FindLitSamples(*shadows, {patch.place.origin + (u + v) * 0.5f, u, v, 2 * side, 2 * side},
+        const Vec3 corner = patch.place.origin + (patch.place.point - shadows->origin);
+        FindLitSamples(*shadows, {corner + (u + v) * 0.5f, u, v, 2 * side, 2 * side},
                        patch.work.lit);
     }
     for (int row = 0; row < side; row++) {
@@ -69,12 +70,13 @@ float BrightnessAt(const SceneLighting& scene, const DeviceLight& lamp, float di
 }
 
 void AddLamp(const PatchBaking& patch, int slot, const DeviceLight& lamp, const BspSolid* shadows) {
-    if (Vec3Dot(lamp.position - patch.place.origin, patch.place.normal) < 0) {
+    const Vec3 position = lamp.position - patch.place.point;
+    if (Vec3Dot(position - patch.place.origin, patch.place.normal) < 0) {
         return; // behind the patch
     }
     const bool weighted = patch.scene.shadowsInLightmaps;
     ForEachTexel(patch, shadows, [&](PatchTexel& texel, const Vec3& point, float share) {
-        Vec3 toLamp = lamp.position - point;
+        Vec3 toLamp = position - point;
         const float distance = Vec3NormalizeReturnLength(toLamp);
         if (!(distance > 0) || share == 0) {
             return;
@@ -114,9 +116,10 @@ void AddDaylight(const PatchBaking& patch, int slot) {
     ForEachTexel(patch, scene.daylightShadowVolumes.get(),
                  [&](PatchTexel& texel, const Vec3& point, float share) {
                      texel.direction += direction * share;
-                     texel.colors[slot] = patch.stained.empty()
-                                              ? color * share
-                                              : DaylightThroughWindows(patch, point);
+                     texel.colors[slot] =
+                         patch.stained.empty()
+                             ? color * share
+                             : DaylightThroughWindows(patch, patch.place.point + point);
                  });
 }
 
@@ -174,8 +177,9 @@ LightOnObject FindLightOnObject(const SceneRecord& scene, const Object3D& object
 }
 
 PatchPlace PlacePatch(const Object3D& object, const RegionFrame& patch) {
-    const Mat4 placement = StandingPlacement(object);
-    PatchPlace place;
+    PatchPlace place = {.point = OriginFor(StandingPosition(object))};
+    Mat4 placement = StandingPlacement(object);
+    Mat4TranslateVec(placement, -place.point);
     place.origin = Transformed(patch.origin, placement);
     place.u = Transformed(patch.uEnd, placement) - place.origin;
     place.v = Transformed(patch.vEnd, placement) - place.origin;

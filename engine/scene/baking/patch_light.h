@@ -28,6 +28,7 @@ struct PatchPlace {
     Vec3 origin, u, v; // corner and sides
     Vec3 right, up;    // on the texture's picture, of unit length
     Vec3 normal;       // out of the lit side
+    Vec3 point;        // in the world, from which the corner counts; not 0 0 0 far away
 };
 PatchPlace PlacePatch(const Object3D& object, const RegionFrame& patch);
 

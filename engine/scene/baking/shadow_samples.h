@@ -8,6 +8,7 @@
 
 #include "engine/geometry/bsp_solid.h"
 
+// Counts from the origin of the light's volumes.
 struct SampleGrid {
     Vec3 origin;
     Vec3 columnStep, rowStep;

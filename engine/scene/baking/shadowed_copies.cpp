@@ -7,6 +7,7 @@
 #include "engine/geometry/shared_edges.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/mesh_merger.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/shared_places.h"
 #include "engine/mesh/transforms.h"
@@ -35,20 +36,29 @@ bool ReachesBox(const SceneRecord& scene, int light, const std::array<float, 6>&
 // A copy whose faces have the bits 1, 2 and 4 for the lights that reach them. Null: cancelled.
 std::unique_ptr<Object3D> SplitByLights(const SceneRecord& scene, const Object3D& object,
                                         const std::array<float, 6>& box, JobControl* control) {
-    static const BspSolid noShadows;
-    const auto orNone = [](const std::shared_ptr<const BspSolid>& volumes) -> const BspSolid& {
-        return volumes != nullptr ? *volumes : noShadows;
-    };
     std::unique_ptr<Object3D> split = DuplicateObject3D(object);
+    const auto cut = [&](const std::shared_ptr<const BspSolid>& volumes, auto apply) {
+        static const BspSolid noShadows;
+        const BspSolid& shadows = volumes != nullptr ? *volumes : noShadows;
+        StandAbout(*split, shadows.origin);
+        split = apply(shadows);
+        if (split != nullptr) {
+            StandAbout(*split, -shadows.origin);
+        }
+    };
     for (int slot = 0; slot < splitLightCount && split != nullptr; slot++) {
         const int light = object.lightSlots[slot];
         const int bit = 1 << slot;
         if (slot == 0 && light == daylightNumber) {
-            split = ApplyDirectionalLightShadows(orNone(scene.daylightShadowVolumes), *split, bit,
-                                                 scene.lightDirection, control);
+            cut(scene.daylightShadowVolumes, [&](const BspSolid& shadows) {
+                return ApplyDirectionalLightShadows(shadows, *split, bit, scene.lightDirection,
+                                                    control);
+            });
         } else if (ReachesBox(scene, light, box)) {
-            split = ApplyPointLightShadows(orNone(scene.lights[light].shadowVolumes), *split, bit,
-                                           scene.device->lights[light].position, control);
+            cut(scene.lights[light].shadowVolumes, [&](const BspSolid& shadows) {
+                const Vec3 lamp = scene.device->lights[light].position - shadows.origin;
+                return ApplyPointLightShadows(shadows, *split, bit, lamp, control);
+            });
         } else if (object.lightSlots[firstUnsplitFlag + slot] == 1) {
             for (ObjectFace& face : split->faces) {
                 face.tag |= bit;

@@ -21,14 +21,16 @@ namespace {
 
 struct ShadowedCopiesTest : BakingTest {
     // A floor of 8 x 8 in the light of a lamp, with a board over its middle.
-    int AddFloorWithShadow() {
-        const int floor = AddFloor(8, 0);
-        AddBox(scene, {4, -2, 4}, {2, 0.1f, 2}, 1);
-        ComputeObjectBounds(scene);
-        AddLamp({4, -4, 4}, 1, 0.1f);
-        BuildLightBsp(scene, 0);
+    int AddFloorWithShadow(const Vec3& place = {}) {
+        const int floor = AddFloor(8, 0), lamp = scene.lightCount;
         Object3D& mesh = *scene.worldObjects[floor];
-        mesh.lightSlots[0] = 0;
+        PutObject(mesh, {place, {}});
+        TransformObjectVertices(mesh);
+        AddBox(scene, place + Vec3{4, -2, 4}, {2, 0.1f, 2}, 1);
+        ComputeObjectBounds(scene);
+        AddLamp(place + Vec3{4, -4, 4}, 1, 0.1f);
+        BuildLightBsp(scene, lamp);
+        mesh.lightSlots[0] = lamp;
         for (ObjectFace& face : mesh.faces) {
             face.index = 8;
             face.index2 = 9;
@@ -68,21 +70,25 @@ float OpenEdgeLength(const Object3D& object) {
 
 } // namespace
 
+// Also at the coordinates of a map.
 TEST_F(ShadowedCopiesTest, FacesAreCutAlongShadows) {
-    const int floor = AddFloorWithShadow();
-    PrecalcObjectBump(scene, floor);
-    const Object3D& copy = *scene.worldStates[floor].precalculated;
-    const float side = 2 * 4 / 1.95f; // the lamp hangs that high over the board
-    EXPECT_NEAR(AreaOf(copy, 0), side * side, 0.01f);
-    EXPECT_NEAR(AreaOf(copy, 8), 64 - AreaOf(copy, 0), 0.01f);
-    for (const ObjectFace& face : copy.faces) {
-        const Vec3 middle = MiddleOfFace(copy, face);
-        const bool isShaded = std::fabs(middle.x - 4) < 1.9f && std::fabs(middle.z - 4) < 1.9f;
-        EXPECT_EQ(face.index == 0, isShaded) << middle.x << ", " << middle.z;
-        EXPECT_EQ(face.index2, 9);
-        EXPECT_EQ(face.nt2, 5);
+    for (const Vec3& place : {Vec3(), Vec3{457812, 0, 5428340}}) {
+        SCOPED_TRACE(place.x);
+        const int floor = AddFloorWithShadow(place);
+        PrecalcObjectBump(scene, floor);
+        const Object3D& copy = *scene.worldStates[floor].precalculated;
+        const float side = 2 * 4 / 1.95f; // the lamp hangs that high over the board
+        EXPECT_NEAR(AreaOf(copy, 0), side * side, 0.01f);
+        EXPECT_NEAR(AreaOf(copy, 8), 64 - AreaOf(copy, 0), 0.01f);
+        for (const ObjectFace& face : copy.faces) {
+            const Vec3 middle = MiddleOfFace(copy, face);
+            const bool isShaded = std::fabs(middle.x - 4) < 1.9f && std::fabs(middle.z - 4) < 1.9f;
+            EXPECT_EQ(face.index == 0, isShaded) << middle.x << ", " << middle.z;
+            EXPECT_EQ(face.index2, 9);
+            EXPECT_EQ(face.nt2, 5);
+        }
+        EXPECT_EQ(VertexColour(copy.vertices[0]), (Vec4{1, 1, 1, 1}));
     }
-    EXPECT_EQ(VertexColour(copy.vertices[0]), (Vec4{1, 1, 1, 1}));
 }
 
 // Or single pixels of the background would shine through.
