@@ -58,6 +58,8 @@ TEST_F(FarPlaces, CommandsBuildTheSame) {
     };
     constexpr Case cases[] = {
         {"added to selected", 285},
+        {"fitted", 16243},
+        {"shifted to fit", 16292},
         {"broken", 57024},
         {"broken over another", 57217},
         {"scattered", 57161},

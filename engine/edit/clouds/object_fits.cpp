@@ -21,6 +21,25 @@ bool IsFinite(const ObjectPlace& place) {
     return std::isfinite(Vec3Length(place.position)) && std::isfinite(Vec3Length(place.rotation));
 }
 
+// Of places that count from the origin. What a position far from 0 0 0 has no room for goes into
+// the shape, but not of added objects: instances show theirs.
+void PlaceFitted(Edit& edit, std::vector<ObjectMove> moves, const Vec3& origin) {
+    std::vector<Vec3> rests;
+    for (auto& [object, place] : moves) {
+        const Vec3 position = origin + place.position;
+        rests.push_back(place.position - (position - origin));
+        place.position = position;
+    }
+    PlaceObjects(edit, moves);
+    for (size_t i = 0; i < moves.size(); i++) {
+        const auto& [object, place] = moves[i];
+        if (rests[i] != Vec3() && !object.added) {
+            const Vec3 way = Transformed(rests[i], Inverted(TurnMatrix(place.rotation)));
+            TransformShape(edit, object, ShiftMatrix(way));
+        }
+    }
+}
+
 // ---- Colours
 
 // The mean of the block of texels around the place that one texel of a smaller texture would show.
@@ -170,10 +189,9 @@ Outcome DoneWithFits(const std::vector<std::string>& failed, size_t fits) {
 Outcome PlaceSequence(Edit& edit, const Sequence& sequence) {
     std::vector<ObjectMove> moves;
     for (size_t i = 0; i < sequence.objects.size(); i++) {
-        const auto [position, rotation] = PlaceOf(*sequence.meshes[i]);
-        moves.push_back({sequence.objects[i], {sequence.origin + position, rotation}});
+        moves.push_back({sequence.objects[i], PlaceOf(*sequence.meshes[i])});
     }
-    PlaceObjects(edit, moves);
+    PlaceFitted(edit, std::move(moves), sequence.origin);
     return DoneWithFits(sequence.failed, sequence.objects.size() - 1);
 }
 
@@ -268,14 +286,11 @@ Outcome FitToSecondObject(Edit& edit, const ObjectFitRequest& request) {
                 (fitted.targetPlace && !IsFinite(*fitted.targetPlace))) {
                 return Refused(cannotApplyMessage);
             }
-            const auto inWorld = [&](const ObjectPlace& place) {
-                return ObjectPlace{fitted.origin + place.position, place.rotation};
-            };
             // The target may hang on the object, and stays if it has no new place.
-            PlaceObjects(later,
-                         {{object, inWorld(*fitted.objectPlace)},
-                          {target, fitted.targetPlace ? inWorld(*fitted.targetPlace)
-                                                      : PlaceOf(ObjectOf(later.scene, target))}});
+            PlaceFitted(later,
+                        {{object, *fitted.objectPlace},
+                         {target, fitted.targetPlace.value_or(PlaceOf(*fitted.target))}},
+                        fitted.origin);
             return Done(TipOf(request.fit));
         });
 }
