@@ -58,7 +58,7 @@ protected:
                 VertexBufferSetUV(*wall, i, right, down);
                 VertexBufferSetBoneIndex(*wall, i, 0, 3);
                 VertexBufferSetBoneWeight(*wall, i, 0, 0.5f);
-                VertexBufferSetBoneIndex(*wall, i, 2, 191);
+                VertexBufferSetBoneIndex(*wall, i, 2, 254);
                 VertexBufferSetBoneWeight(*wall, i, 2, 0.5f);
             }
         };
@@ -89,7 +89,7 @@ protected:
         SetEffectMatrix(effect, "WORLD", Mat4());
         SetEffectMatrix(effect, "REFLEC", Mat4());
         SetEffectFloat(effect, "Interpolant", 0.5f);
-        for (const int bone : {3, 191}) {
+        for (const int bone : {3, 254}) {
             Mat4 place;
             Mat4Translate(place, 0, 0, bone == 3 ? 2 * wallDistance : 0);
             SetEffectArray(effect, "PALETTE", bone, place);
