@@ -91,7 +91,7 @@ protected:
         SetEffectFloat(effect, "Interpolant", 0.5f);
         for (const int bone : {3, 254}) {
             Mat4 place;
-            Mat4Translate(place, 0, 0, bone == 3 ? 2 * wallDistance : 0);
+            Mat4Translate(place, 0, 0, bone == 3 ? 0 : 2 * wallDistance);
             SetEffectArray(effect, "PALETTE", bone, place);
         }
         SetEffectTexture(effect, "Tex", wallTexture);
