@@ -54,7 +54,7 @@ bool HasObjects(EditorProgram& program) {
 
 Field FactorSlider(std::string caption, float& factor) {
     constexpr double step = 0.002, largest = 4;
-    return SliderField(std::move(caption), factor, step, largest).Step(step);
+    return SliderField(std::move(caption), factor, step, largest).Step(step).Typed(1e-6, 1e6);
 }
 
 DialogFlow AskForCoordinates(EditorProgram& program, int id) {

@@ -40,7 +40,8 @@ void CutTiles(EditorProgram& program, const CommandCall& call) {
 DialogFlow AskForGap(EditorProgram& program, int id, bool parts, bool keepsRelief) {
     constexpr double step = 0.001;
     float gap = 0.5f;
-    Form form = {.title = "Parameters", .rows = {SliderField("Distance", gap, 0, 1).Step(step)}};
+    Form form = {.title = "Parameters",
+                 .rows = {SliderField("Distance", gap, 0, 1).Step(step).Typed(0, 1e6)}};
     if (!co_await Ask(form)) {
         co_return;
     }

@@ -39,6 +39,11 @@ Field&& Field::Step(double size) && {
     return std::move(*this);
 }
 
+Field&& Field::Typed(double least, double most) && {
+    typed = {least, most};
+    return std::move(*this);
+}
+
 Field&& Field::When(const bool& condition) && {
     enabled = [&condition] { return condition; };
     return std::move(*this);

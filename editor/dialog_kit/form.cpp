@@ -191,9 +191,10 @@ void PrepareField(Dialog& dialog, const PlacedField& placed) {
             dialog.AddItem(id, {item});
         }
     } else if (field.number.get) {
-        dialog.SetRange(id, Rounded(field.minimum), Rounded(field.maximum));
-        dialog.SetNumberRange(id, static_cast<float>(field.minimum),
-                              static_cast<float>(field.maximum), static_cast<float>(field.step));
+        const auto [least, most] = field.typed.value_or(std::pair(field.minimum, field.maximum));
+        dialog.SetRange(id, Rounded(least), Rounded(most));
+        dialog.SetNumberRange(id, static_cast<float>(least), static_cast<float>(most),
+                              static_cast<float>(field.step));
     }
     if (field.focused) {
         dialog.Focus(placed.ids.front());

@@ -26,6 +26,7 @@
 #include <optional>
 #include <string>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "editor/dialog_kit/dialog_flow.h"
@@ -87,6 +88,8 @@ struct Field {
     // Numbers: the limits, and what the arrows add. Sliders: how far one position is from the next.
     Field&& Range(double least, double most) &&;
     Field&& Step(double size) &&;
+    // Sliders: what can be typed beside them, where their ends are no limits of the value.
+    Field&& Typed(double least, double most) &&;
     // A slider shows this text beside it, not an edit with its number.
     Field&& Shown(LiveText value) &&;
     // Choices: the value of each item, when it isn't 0, 1, 2 ...
@@ -121,6 +124,7 @@ struct Field {
     double minimum = -1e9;
     double maximum = 1e9;
     double step = 1;
+    std::optional<std::pair<double, double>> typed = {};
 
     BoundNumber number = {};
     std::string* text = nullptr;

@@ -1,7 +1,5 @@
 #include "editor/dialogs/attributes_dialog.h"
 
-#include <cmath>
-
 #include "editor/dialogs/object_info.h"
 #include "editor/dialogs/scene_forms.h"
 #include "editor/history/run_edit.h"
@@ -11,7 +9,6 @@
 #include "engine/edit/objects/naming.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/scene_record.h"
-#include "platform/basics/text_numbers.h"
 
 namespace {
 
@@ -20,34 +17,24 @@ constexpr int glassStatus = 4, fixedStatus = 2;
 // ---- "Dynamic Light parameters"
 
 struct SliderScale {
-    double least = 0, step = 1;
-    int positions = 1024;
+    double least = 0, step = 1, leastTyped = 0;
 };
-constexpr SliderScale attenuationScale = {0.02, 0.0007617187};
+constexpr SliderScale attenuationScale = {0.02, 0.0007617187, 1e-6};
 constexpr SliderScale rangeScale = {0, 0.048828125};
 constexpr SliderScale radialScale = {0, 4.0 / 1024};
 
-// The nearest position below, as the slider has it.
-float OnScale(float value, const SliderScale& scale) {
-    constexpr double roundingError = 1e-3; // of the value, in positions
-    const double position = std::floor((value - scale.least) / scale.step + roundingError);
-    return static_cast<float>(scale.least +
-                              scale.step * std::clamp(position, 0.0, double(scale.positions)));
-}
-
 Field ScaledSlider(std::string caption, float& value, const SliderScale& scale) {
-    value = OnScale(value, scale);
-    return SliderField(std::move(caption), value, scale.least,
-                       scale.least + scale.step * scale.positions)
+    constexpr int positions = 1024;
+    return SliderField(std::move(caption), value, scale.least, scale.least + scale.step * positions)
         .Step(scale.step)
-        .Shown([&value] { return FormatFixed(value, 2); });
+        .Typed(scale.leastTyped, 1e6);
 }
 
 AttachedLight NewLight() {
     AttachedLight light;
     light.color = {1, 0.85f, 0.3f, 1};
     light.attenuation = 0.5f;
-    light.range = 16;
+    light.range = 15.97f;
     light.anchor = 2;
     return light;
 }
@@ -90,8 +77,15 @@ DialogFlow EditLight(EditorProgram& program, const Object3D& mesh, std::string& 
     }
     AttachedLight light = lights[number];
     Form form = LightForm(light);
-    if (co_await Ask(form)) {
-        WriteLightTag(tags, number, light);
+    const auto describe = [&] {
+        std::string text = tags;
+        WriteLightTag(text, number, light);
+        return text;
+    };
+    // Words and digits that the user wrote stay until something else is chosen.
+    const std::string before = describe();
+    if (co_await Ask(form) && describe() != before) {
+        tags = describe();
     }
 }
 

@@ -43,10 +43,11 @@ DialogFlow RunScalingDialog(EditorProgram& program,
     };
     Form form = {
         .title = "Parameters",
-        .rows = {FieldGroup("Scaling",
-                            {SliderField("Value:", parameters.scale, -largest, largest).Step(step),
-                             FieldRow({ButtonField("Load a map for vertices", loadMap),
-                                       InfoField("", mapText)})})}};
+        .rows = {FieldGroup(
+            "Scaling",
+            {SliderField("Value:", parameters.scale, -largest, largest).Step(step).Typed(-1e6, 1e6),
+             FieldRow(
+                 {ButtonField("Load a map for vertices", loadMap), InfoField("", mapText)})})}};
     const FormAnswer answer = co_await Ask(form);
     answered(answer ? std::optional(parameters) : std::nullopt);
 }
@@ -89,14 +90,16 @@ DialogFlow LightParametersDialog(EditorProgram& program, int id) {
     Form form = {
         .title = "Light parameters",
         .rows = {FieldRow(
-            {FieldColumn(
-                 {ColourField("Color", lamp.fixed.color),
-                  SliderField("Range", lamp.fixed.range, 0, positions * rangeStep).Step(rangeStep),
-                  SliderField("Att", lamp.fixed.attenuation, leastAttenuation,
-                              leastAttenuation + positions * attenuationStep)
-                      .Step(attenuationStep),
-                  FieldGroup("Penumbra", {SliderField("FOff", lamp.interiorPenumbra, 0, 1)
-                                              .Step(falloffStep)})}),
+            {FieldColumn({ColourField("Color", lamp.fixed.color),
+                          SliderField("Range", lamp.fixed.range, 0, positions * rangeStep)
+                              .Step(rangeStep)
+                              .Typed(0, 1e6),
+                          SliderField("Att", lamp.fixed.attenuation, leastAttenuation,
+                                      leastAttenuation + positions * attenuationStep)
+                              .Step(attenuationStep)
+                              .Typed(1e-6, 1e6),
+                          FieldGroup("Penumbra", {SliderField("FOff", lamp.interiorPenumbra, 0, 1)
+                                                      .Step(falloffStep)})}),
              FieldColumn({CheckField("Do not cast shadows", Inverted(lamp.fixed.shadowSetting)),
                           FieldGroup("Details", {ChoiceField("", lamp.shadowMapClass,
                                                              {"High", "Medium", "Low"})}),

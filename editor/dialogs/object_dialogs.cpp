@@ -140,7 +140,7 @@ DialogFlow MergeVerticesDialog(EditorProgram& program, int id) {
     constexpr double step = 0.002, largest = 4;
     float distance = 1;
     Form form = {.title = "Merging Vertices",
-                 .rows = {SliderField("Distance :", distance, 0, largest).Step(step)},
+                 .rows = {SliderField("Distance :", distance, 0, largest).Step(step).Typed(0, 1e6)},
                  .buttons = {"Apply"}};
     if (co_await Ask(form)) {
         RunEdit(program, id, [distance](Edit& edit) {

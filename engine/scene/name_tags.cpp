@@ -1,6 +1,7 @@
 #include "engine/scene/name_tags.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 #include <unordered_map>
 #include <utility>
@@ -268,6 +269,17 @@ std::string OffsetWords(std::string_view value) {
                : "";
 }
 
+// With so many decimals, and more where a small number would lose a hundredth of itself.
+std::string ShortNumber(float value, int decimals) {
+    constexpr int mostDecimals = 9;
+    std::string text = FormatFixed(value, decimals);
+    while (decimals < mostDecimals &&
+           std::abs(ParseFloat(text) - value) > 0.01f * std::abs(value)) {
+        text = FormatFixed(value, ++decimals);
+    }
+    return text;
+}
+
 std::string LightTag(const AttachedLight& light, std::string_view oldValue) {
     constexpr std::array anchors = {"", "TOP ", "CENTER ", "BOTTOM "};
     constexpr std::array details = {"HIGHD ", "MEDIUMD ", "LOWD "};
@@ -283,10 +295,10 @@ std::string LightTag(const AttachedLight& light, std::string_view oldValue) {
         text += OffsetWords(oldValue);
     }
     text += Joined(FormatFixed(light.color.x, 2), " ", FormatFixed(light.color.y, 2), " ",
-                   FormatFixed(light.color.z, 2), " RANGE ", FormatFixed(light.range, 2), " ATT ",
-                   FormatFixed(light.attenuation, 3), " ");
+                   FormatFixed(light.color.z, 2), " RANGE ", ShortNumber(light.range, 2), " ATT ",
+                   ShortNumber(light.attenuation, 3), " ");
     if (isSpotMap) {
-        text += Joined("NT ", light.spotMapTexture, " RAD ", FormatFixed(light.scale, 3), " ");
+        text += Joined("NT ", light.spotMapTexture, " RAD ", ShortNumber(light.scale, 3), " ");
     }
     text += Joined(details[std::clamp(light.detail & ~distantBit, 0, 2)], "PENUMBRA",
                    light.penumbraClass);

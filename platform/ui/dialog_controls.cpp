@@ -22,7 +22,9 @@
 #include <QtWidgets/QTreeWidget>
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
+#include <optional>
 
 namespace {
 
@@ -46,8 +48,65 @@ protected:
     }
 };
 
+// A number beyond the limits stays while it is typed, under a tip that names them. Whoever leaves
+// the edit gets the nearest one within.
+template <typename SpinBox>
+class LimitedEdit : public Compact<SpinBox> {
+public:
+    LimitedEdit() {
+        QObject::connect(this->lineEdit(), &QLineEdit::textEdited, this, [this](QString text) {
+            int position = 0;
+            if (SpinBox::validate(text, position) == QValidator::Invalid && NumberOf(text)) {
+                TellLimits();
+            }
+        });
+    }
+
+    QValidator::State validate(QString& text, int& position) const override {
+        const QValidator::State state = SpinBox::validate(text, position);
+        return state == QValidator::Invalid && NumberOf(text) ? QValidator::Intermediate : state;
+    }
+
+    void fixup(QString& text) const override {
+        if (const std::optional<double> number = NumberOf(text)) {
+            const double least = this->minimum(), most = this->maximum();
+            text = this->textFromValue(
+                static_cast<decltype(this->value())>(std::clamp(*number, least, most)));
+        }
+    }
+
+protected:
+    bool event(QEvent* event) override {
+        if (event->type() == QEvent::ToolTip) {
+            TellLimits();
+            return true;
+        }
+        return SpinBox::event(event);
+    }
+
+private:
+    void TellLimits() {
+        constexpr double unlimited = 1e9;
+        const double least = this->minimum(), most = this->maximum();
+        const QString low = this->textFromValue(this->minimum());
+        const QString high = this->textFromValue(this->maximum());
+        const QString limits = least <= -unlimited ? "At most " + high + "."
+                               : most >= unlimited ? "At least " + low + "."
+                                                   : "From " + low + " to " + high + ".";
+        const bool isLimited = least > -unlimited || most < unlimited;
+        QToolTip::showText(this->mapToGlobal(this->rect().bottomLeft()),
+                           isLimited ? limits : QString(), this);
+    }
+
+    static std::optional<double> NumberOf(const QString& text) {
+        bool isNumber = false;
+        const double number = text.toDouble(&isNumber);
+        return isNumber && std::isfinite(number) ? std::optional(number) : std::nullopt;
+    }
+};
+
 // Shows no more digits than a float has, and takes a comma for the point.
-class FloatEdit : public Compact<QDoubleSpinBox> {
+class FloatEdit : public LimitedEdit<QDoubleSpinBox> {
 public:
     QString textFromValue(double value) const override {
         const double shortest = ParseDouble(FormatShortest(static_cast<float>(value)));
@@ -56,7 +115,7 @@ public:
 
     QValidator::State validate(QString& text, int& position) const override {
         text.replace(',', '.');
-        return QDoubleSpinBox::validate(text, position);
+        return LimitedEdit::validate(text, position);
     }
 };
 
@@ -66,7 +125,7 @@ bool IsReturn(const QKeyEvent& event) {
 
 // Shows the point that is typed, since 0.5 would be 5 without it. Such a text stays until the user
 // corrects it; its number is the one before it, and no button takes it.
-class WholeEdit : public Compact<QSpinBox> {
+class WholeEdit : public LimitedEdit<QSpinBox> {
 public:
     WholeEdit() {
         connect(lineEdit(), &QLineEdit::textEdited, this, [this] {
@@ -83,7 +142,7 @@ public:
     }
 
     QValidator::State validate(QString& text, int& position) const override {
-        return IsFraction(text) ? QValidator::Intermediate : QSpinBox::validate(text, position);
+        return IsFraction(text) ? QValidator::Intermediate : LimitedEdit::validate(text, position);
     }
 
     // Qt would take the comma out of it.

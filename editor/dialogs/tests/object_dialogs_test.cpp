@@ -120,6 +120,25 @@ TEST_F(ObjectDialogsTest, AttributesAreOneStepHoweverTheDialogIsLeft) {
     }
 }
 
+// Of a room in centimetres. What isn't moved stays as it was written.
+TEST_F(ObjectDialogsTest, LampsReachAsFarAsTyped) {
+    Select(Sample::crate);
+    std::string& text = Scene().addedObjects[Sample::crate.index]->objectText;
+    text = "INIT: LIGHT TOP 1 0.9 0.333 RANGE 1500.0 ATT 0.0005";
+    for (const std::string range : {"", "1800"}) {
+        AttributesDialog(program, 40055);
+        Press("1");
+        if (!range.empty()) {
+            TopDialog()->Enter(TopDialog()->IdOf("Range") + 1, range);
+        }
+        Press("Ok");
+        Press("Ok");
+        EXPECT_EQ(text, range.empty() ? "INIT: LIGHT TOP 1 0.9 0.333 RANGE 1500.0 ATT 0.0005"
+                                      : "INIT : LIGHT TOP 1.00 0.90 0.33 RANGE 1800.00 ATT 0.0005 "
+                                        "MEDIUMD PENUMBRA0");
+    }
+}
+
 TEST_F(ObjectDialogsTest, GeneralViewChoosesAnObject) {
     Select(Sample::ball);
     const char* addedList = "List of World Object Added Names and Scripts";

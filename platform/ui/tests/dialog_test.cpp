@@ -199,6 +199,27 @@ TEST_F(DialogTest, FieldsThatLoseTheKeyboardKeepTheirFractions) {
     EXPECT_TRUE(dialog->Open());
 }
 
+TEST_F(DialogTest, NumbersBeyondTheLimitsCanBeTyped) {
+    for (const ControlKind kind : {ControlKind::NumberEdit, ControlKind::FloatEdit}) {
+        const DialogControl fields[] = {{17, kind, "Number"},
+                                        {.kind = ControlKind::ButtonRow},
+                                        {1, ControlKind::DefaultButton, "Ok"}};
+        const auto dialog = OpenDialog({.controls = fields}, {.opened = [](Dialog& opened) {
+                                           opened.SetRange(17, 1, 100);
+                                           opened.SetNumberRange(17, 1, 100, 1);
+                                       }});
+        HandleWaitingEvents();
+        QWidget* const number = QApplication::focusWidget();
+        QTest::keyClicks(number, "150");
+        EXPECT_EQ(dialog->Text(17), kind == ControlKind::FloatEdit ? "150" : "15");
+        QTest::keyClick(number, Qt::Key_Backspace);
+        QTest::keyClicks(number, "00");
+        QTest::keyClick(number, Qt::Key_Return);
+        EXPECT_FALSE(dialog->Open());
+        EXPECT_EQ(dialog->Number(17), 100);
+    }
+}
+
 TEST_F(DialogTest, EscapeIsButtonTwoAndCanBeRefused) {
     bool refuse = true;
     std::vector<int> results;
