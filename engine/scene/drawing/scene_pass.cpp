@@ -31,12 +31,6 @@ Vec4 Repeated(float value) {
     return {value, value, value, 0};
 }
 
-Vec3 LampMulti(const ScenePass& pass) {
-    const Vec3& usual = pass.state.multiConstant;
-    const SceneRecord& scene = pass.scene;
-    return scene.varsLights ? Vec3{scene.varsLightsX, usual.y, scene.varsLightsZ} : usual;
-}
-
 void GiveLight(RenderDevice& device, EffectObject& effect, const PassLight& light,
                const DrawnSurface& surface) {
     const Vec3& centre = EffectCentre(device);
@@ -128,6 +122,16 @@ void LoadPlaces(SceneRecord& scene, const SecondaryScene& secondary) {
 
 // ---- Lights of the scene
 
+Vec3 LampMulti(const ScenePass& pass, float range) {
+    const Vec3& usual = pass.state.multiConstant;
+    const SceneRecord& scene = pass.scene;
+    if (scene.varsLights) {
+        return {scene.varsLightsX, usual.y, scene.varsLightsZ};
+    }
+    // Depths end at 1, and what lies deeper would be dark.
+    return {range * usual.x > 1 ? 1 / range : usual.x, usual.y, usual.z};
+}
+
 PassLight LightOfScene(const ScenePass& pass, int number) {
     if (number == daylightNumber) {
         return DaylightOfScene(pass);
@@ -143,7 +147,7 @@ PassLight LightOfScene(const ScenePass& pass, int number) {
             .attenuation = light.attenuation,
             .range = light.range,
             .penumbra = pass.scene.lights[number].interiorPenumbra,
-            .multi = LampMulti(pass)};
+            .multi = LampMulti(pass, light.range)};
 }
 
 SunMapReach ReachOfSunMap(const DrawingState& state, const SceneRecord& scene) {
@@ -178,7 +182,7 @@ PassLight MovingLight(const ScenePass& pass, int number, const Vec3& position, c
             .attenuation = attenuation,
             .range = range,
             .penumbraOfScripts = pass.state.penumbraOfScripts,
-            .multi = LampMulti(pass)};
+            .multi = LampMulti(pass, range)};
 }
 
 bool IsReached(const ScenePass& pass, const ObjectLights& lights, const Vec3& place, float radius) {
@@ -399,7 +403,7 @@ void GiveConstants(ScenePass& pass, VertexBuffer& buffer, const DrawnSurface& su
     vector(DeviceParameter::Camera, WithoutW(camera));
     vector(DeviceParameter::CameraPlace, WithoutW(camera));
     vector(DeviceParameter::Multi,
-           WithoutW(pass.light != nullptr ? pass.light->multi : LampMulti(pass)));
+           WithoutW(pass.light != nullptr ? pass.light->multi : LampMulti(pass, 0)));
     if (pass.light != nullptr) {
         GiveLight(pass.device, effect, *pass.light, surface);
         if (pass.light->penumbraOfScripts >= 0 && !IsBuiltInEffect(pass.scene.effectSet, &buffer)) {

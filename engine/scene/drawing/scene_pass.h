@@ -149,6 +149,8 @@ inline bool DrawsCasters(const ScenePass& pass) {
 
 // ---- Lights of the scene
 
+// "MULTI" for lamps: see multiConstant. Their maps reach as far as their light.
+Vec3 LampMulti(const ScenePass& pass, float range);
 // For numbers in lists of lights; of a number without light the attenuation is negative.
 PassLight LightOfScene(const ScenePass& pass, int number);
 PassLight DaylightOfScene(const ScenePass& pass);

@@ -263,12 +263,10 @@ VertexBuffer* EffectAt(const ScriptCall& call) {
 }
 
 int32_t GiveLampFactors(ScriptCall& call) {
-    const SceneRecord& scene = CurrentScene(call);
-    Vec3 factors = call.session->drawing->multiConstant;
-    if (scene.varsLights) {
-        factors = {scene.varsLightsX, factors.y, scene.varsLightsZ};
-    }
-    SetEffectConstant(EffectAt(call), call.Text(1), factors);
+    const ScenePass pass(*call.session->drawing, CurrentScene(call));
+    const auto& light = call.session->drawing->scriptLight;
+    const bool isLamp = light != nullptr && light->kind != LightKind::Daylight;
+    SetEffectConstant(EffectAt(call), call.Text(1), LampMulti(pass, isLamp ? light->range : 0));
     return 0;
 }
 

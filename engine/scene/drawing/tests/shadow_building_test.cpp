@@ -336,6 +336,20 @@ TEST_F(ShadowBuilding, MapsOfLampsLeaveNoGaps) {
     }
 }
 
+TEST_F(ShadowBuilding, GroundIsLitAsFarAsTheLampReaches) {
+    UseMethod(1);
+    AddGround(0);
+    AddLamp({0, -1200, 0}, {0, 1, 0}, 0.0005f, 2000);
+    AddBlock({0, -4, 0});
+    PrepareFrame();
+    scene.addedStates[0].lights = {0, -1, -1};
+    ScenePass pass(state, scene);
+    pass.method = 1;
+    PassLight lamp = LightOfScene(pass, 0);
+    EXPECT_TRUE(DrawWith(pass, lamp));
+    EXPECT_GT(At(60, 32)[1], 100);
+}
+
 // By order of a script, whatever moves.
 TEST_F(ShadowBuilding, SunKeepsItsMap) {
     UseMethod(1);
