@@ -20,6 +20,7 @@
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
+#include "engine/scene/shown_shapes.h"
 #include "engine/scene/skinned_vertices.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/files/path_names.h"
@@ -430,6 +431,27 @@ void AddLine(std::string& text, std::string_view line) {
     text += line;
 }
 
+// Metres and centimetres of other programs come in as they are. Empty: the size is a usual one.
+std::string AdviceOnSize(const Placing& placing) {
+    constexpr float smallest = 0.3f, largest = 300;
+    std::vector<Vec3> corners;
+    for (const ObjectRef object : placing.made) {
+        const ObjectBounds box = BoundsInWorld(placing.scene, object);
+        corners.insert(corners.end(), {box.min, box.max});
+    }
+    const PositionBox box = FindPositionBox(corners);
+    const Vec3 size = box.max - box.min;
+    const float width = std::max({size.x, size.y, size.z});
+    if (!(width > 0) || (width >= smallest && width <= largest)) {
+        return {};
+    }
+    const double digit = std::pow(10.0, std::floor(std::log10(width)) - 1); // the second one
+    const double rounded = std::round(width / digit) * digit;
+    return "The model is " + FormatShortest(static_cast<float>(rounded)) + " wide. " +
+           (width < smallest ? "Scale x100" : "Scale /100") +
+           " makes it easier to work on. Right button: Edition > Scale.";
+}
+
 std::string ReportOfImport(const Placing& placing, const LoadedModel& loaded) {
     std::string report = ImportRemarksText(*loaded.model);
     if (loaded.linked != nullptr) {
@@ -443,6 +465,7 @@ std::string ReportOfImport(const Placing& placing, const LoadedModel& loaded) {
         std::ranges::any_of(SelectedNodes(*loaded.model), HasBoneWithManyChildren)) {
         AddLine(report, "This bones tree contains nodes with more than 16 sons.");
     }
+    AddLine(report, AdviceOnSize(placing));
     // Such as a map that was merged with what stands at its origin.
     constexpr float coarse = 0.1f;
     for (const ObjectRef object : placing.made) {

@@ -219,7 +219,9 @@ TEST_F(ModelFiles, OnlyMergingRoundsWhatStandsFarApartAndTellsIt) {
         Write("a.obj",
               "o near\nv 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n"
               "o far\nv 0 0 5428340.1\nv 1 0 5428340.1\nv 0 1 5428340.1\nf 4 5 6\n");
-    EXPECT_EQ(Import(otherEdit, path).message, "");
+    EXPECT_EQ(Import(otherEdit, path).message,
+              "The model is 5400000 wide. Scale /100 makes it easier to work on. Right button: "
+              "Edition > Scale.");
     EXPECT_THAT(Import(otherEdit, path, {.importMergeAll = true}).message,
                 HasSubstr("rounded to 0.5"));
 }
