@@ -9,6 +9,7 @@
 #include "engine/edit/objects/positioning.h"
 #include "engine/edit/objects/transforming.h"
 #include "engine/edit/objects/vertex_motion.h"
+#include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -23,7 +24,8 @@ void Arrow(EditorProgram& program, const CommandCall& call) {
                                  .axis = call.level / 2 % 3,
                                  .isPositive = call.level % 2 == 0,
                                  .isCoarse = call.keys.space,
-                                 .keys = KeysOf(call)};
+                                 .keys = KeysOf(call),
+                                 .length = CloseUpScale(CurrentScene(program))};
     EditorState& editor = CurrentEditor(program);
     if (options.kind != StepKind::Scale && editor.animationPlayState == animationPlaying) {
         editor.animationPlayState = animationStopAsked;

@@ -12,6 +12,7 @@
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/shown_shapes.h"
 
@@ -53,8 +54,7 @@ void DrawAll(EditorProgram& program, const CommandCall&) {
 }
 
 void SetCameraDistance(SceneRecord& scene, float distance) {
-    constexpr float nearest = 0.5f;
-    scene.orbitAngles.distance = std::max(nearest, distance);
+    scene.orbitAngles.distance = std::max(NearestEyeOfEditor(scene), distance);
 }
 
 // Whence a ball of this radius fits into the view, however low or narrow that is.

@@ -15,6 +15,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/drawing/drawing_state.h"
+#include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scene/vegetation_object.h"
 #include "engine/session/game_host.h"
@@ -260,7 +261,7 @@ void WriteQuickLines(Lines& lines, EditorProgram& program, float frameRate) {
                " Distance:", FormatFixed(program.device.projectionDistance, 1));
     const double microseconds = 1e6 * SessionShare<GameStepTime>(session).seconds;
     lines[29] = Joined("Theta=", Degrees(orbit.yaw), " Phi=", Degrees(orbit.pitch),
-                       " Z=", FormatFixed(orbit.distance, 1),
+                       " Z=", FormatFixed(orbit.distance, orbit.distance < nearestEye ? 3 : 1),
                        " Pro:", Padded(FormatFixed(microseconds, 2)));
 }
 

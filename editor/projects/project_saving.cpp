@@ -465,6 +465,7 @@ std::vector<uint8_t> CaptureViewThumbnail(EditorProgram& program) {
     UpdateFrameCamera(program); // the last frame may have been a game's
     ClearTarget(device, 0, 0, 0, 1);
     device.farPlane = farPlaneOfViews;
+    const ScopedValue nearPlane(device.nearPlane, NearPlaneOfView(program));
     SetEditorView(program);
     DrawBackgroundPicture(program);
     DrawGroundGrid(program);

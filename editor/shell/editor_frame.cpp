@@ -168,6 +168,7 @@ void DrawEditedScene(EditorProgram& program) {
     UpdateFrameCamera(program);
     ClearTarget(program.device, 0, 0, 0, 1);
     program.device.farPlane = farPlaneOfViews;
+    const ScopedValue nearPlane(program.device.nearPlane, NearPlaneOfView(program));
     SetEditorView(program);
 
     DrawBackgroundPicture(program, RunShare<GameBackground>(session).backgroundTexture);
@@ -271,6 +272,7 @@ void DrawInterface(EditorProgram& program) {
 
 // What the interface has left of the mouse.
 void UseMouseInView(EditorProgram& program) {
+    const ScopedValue nearPlane(program.device.nearPlane, NearPlaneOfView(program));
     Prepare3DDrawing(program);
     if (InAnyMode(program, Mode::Module)) {
         return; // its script has had it

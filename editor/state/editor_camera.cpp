@@ -44,7 +44,9 @@ bool UpdateEditorCamera(EditorProgram& program) {
                             !modes.codeEditorOpen && !modes.textureGalleryShown &&
                             !modes.bankBrowserOpen;
     const float notches = isOverView ? std::exchange(input.wheelStep, 0.0f) : 0;
-    GlideZoom(CurrentScene(program), editor.camera.zoomSpeed, notches, input.frameStepFactor);
+    SceneRecord& scene = CurrentScene(program);
+    GlideZoom(scene, editor.camera.zoomSpeed, notches, input.frameStepFactor,
+              NearestEye(CurrentSession(program), scene));
     UpdateFrameCamera(program);
     return editor.camera.zoomSpeed != 0;
 }

@@ -157,7 +157,6 @@ void DrawGroupTabs(EditorProgram& program) {
 }
 
 void ShowGroup(SceneRecord& scene, int group) {
-    constexpr float smallestRadius = 0.1f;
     const int shown = ShownGroup(scene);
     if (group == shown || group < 0 || group >= groupCount) {
         return;
@@ -168,7 +167,6 @@ void ShowGroup(SceneRecord& scene, int group) {
     scene.selectedObjectIndex.fill(scene.groupSelections[group].object);
     if (const std::optional<ObjectRef> current = CurrentObject(scene)) {
         const float radius = ObjectRadius(MeshOf(scene, *current));
-        scene.orbitAngles.distance =
-            radius > smallestRadius ? 2 * radius : scene.orbitAngles.distance;
+        scene.orbitAngles.distance = radius > 0 ? 2 * radius : scene.orbitAngles.distance;
     }
 }

@@ -18,6 +18,7 @@
 #include "engine/edit/textures/slot_edits.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/scene_record.h"
 #include "platform/basics/hash.h"
 
@@ -51,7 +52,7 @@ bool IsCursorOnShapePoint(const MousePass& pass, const Picked& picked) {
 
 // The objects keep their places to each other.
 void SliceToPoint(MousePass& pass, const Vec3& point) {
-    constexpr float stepsInUnit = 20;
+    const float stepsInUnit = 20 / CloseUpScale(pass.scene);
     const std::vector<ObjectRef> objects = Targets(pass.scene);
     if (objects.empty()) {
         return;
@@ -62,7 +63,9 @@ void SliceToPoint(MousePass& pass, const Vec3& point) {
         middle += StandingPosition(ObjectOf(pass.scene, object)) *
                   (1 / static_cast<float>(objects.size()));
     }
-    const auto snapped = [](float value) { return std::trunc(value * stepsInUnit) / stepsInUnit; };
+    const auto snapped = [stepsInUnit](float value) {
+        return std::trunc(value * stepsInUnit) / stepsInUnit;
+    };
     std::vector<ObjectMove> moves;
     for (const ObjectRef object : objects) {
         const Object3D& mesh = ObjectOf(pass.scene, object);

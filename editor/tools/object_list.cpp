@@ -52,7 +52,7 @@ void StartMultiSelection(EditorProgram& program) {
 }
 
 void ClickRow(EditorProgram& program, ObjectRef object) {
-    constexpr float beyondRadius = 2;
+    constexpr float beyondRadius = 2, radiiBeyondSmall = 8;
     SceneRecord& scene = CurrentScene(program);
     if (HeldKeysOf(Keys(program)).ctrl && !scene.multiSelectMode &&
         object.added == scene.editTargetAdded) {
@@ -62,7 +62,9 @@ void ClickRow(EditorProgram& program, ObjectRef object) {
     if (scene.multiSelectMode) {
         ToggleMark(program, object);
     } else if (program.input.doubleClicked) {
-        scene.orbitAngles.distance = LookAtShown(program, object) + beyondRadius;
+        const float radius = LookAtShown(program, object);
+        const float beyond = std::min(radiiBeyondSmall * radius, beyondRadius);
+        scene.orbitAngles.distance = radius + (radius > 0 ? beyond : beyondRadius);
     }
 }
 

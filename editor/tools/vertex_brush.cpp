@@ -16,6 +16,7 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/selecting/brush_region.h"
+#include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -178,10 +179,11 @@ PassGoes ApplyVertexBrush(MousePass& pass) {
     }
     Object3D& mesh = ObjectOf(pass.scene, object);
     FindNeighbours(program, mesh);
-    const std::vector<int> vertices = FindBrushVertices(
-        mesh, picked.pickedFaceIndex, RegionOf(pass, object, picked, brush.brushRadius));
+    const float radius = brush.brushRadius * CloseUpScale(pass.scene);
+    const std::vector<int> vertices =
+        FindBrushVertices(mesh, picked.pickedFaceIndex, RegionOf(pass, object, picked, radius));
     const ScreenPoint middle = FindScreenPoint(program.device, picked.grabPoint, {});
-    const BrushDisc disc = {middle, std::max(brush.brushRadius * middle.unitSize, 1.0f)};
+    const BrushDisc disc = {middle, std::max(radius * middle.unitSize, 1.0f)};
     DrawDisc(program, disc, {1, IsKeyDown(pass, 'W') ? 0.0f : 1.0f, 0});
     DrawVertices(program, object, vertices, {1, 0, 0});
 

@@ -16,6 +16,7 @@
 #include "engine/physics/box_corners.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/render/drawing.h"
+#include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -105,7 +106,8 @@ void SetFaces(VertexBuffer& buffer, const Object3D& shape, const std::vector<int
 
 void DrawVertexSquares(EditorProgram& program, ObjectRef object, std::span<const int> vertices,
                        ViewIcon square) {
-    constexpr float squaresInHeight = 180, smallestPoints = 6, towardsEye = 0.1f;
+    constexpr float squaresInHeight = 180, smallestPoints = 6;
+    const float towardsEye = 0.1f * CloseUpScale(CurrentScene(program));
     const Object3D& shape = ShownShape(program, object);
     const Projector project(program.device,
                             StandingPlacement(ObjectOf(CurrentScene(program), object)));

@@ -13,6 +13,7 @@
 #include "engine/physics/box_corners.h"
 #include "engine/render/drawing.h"
 #include "engine/render/effect_parameters.h"
+#include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/vegetation_object.h"
@@ -106,9 +107,11 @@ void DrawArrow(EditorProgram& program, const Mat4& world, int texture, bool shin
 
 void DrawAxisArrows(EditorProgram& program, const Mat4& placement) {
     constexpr Vec3 turns[] = {{0, 90, 0}, {90, 0, 0}, {0, 180, 0}};
+    const float scale = CloseUpScale(CurrentScene(program));
     for (int axis = 0; axis < 3; axis++) {
         Mat4 world;
         Mat4RotateEulerDegreesVec(world, turns[axis]);
+        Mat4Scale(world, scale, scale, scale);
         Mat4PostMultiply(world, placement);
         DrawArrow(program, world, redArrow + axis, true);
     }
@@ -130,10 +133,10 @@ Lines CornerLines(const Vec3& low, const Vec3& high, const Vec3& reach, const Li
 }
 
 // The box is made a little larger around the position.
-Lines CornerTicks(const PositionBox& box) {
+Lines CornerTicks(const PositionBox& box, float length) {
     const Vec3 size = (box.max - box.min) * boxScale;
     // Those of small boxes would reach beyond the next corner.
-    const Vec3 reach = size * std::min(1 / Vec3Length(size), 0.5f);
+    const Vec3 reach = size * std::min(length / Vec3Length(size), 0.5f);
     return CornerLines(box.min * boxScale, box.max * boxScale, reach,
                        {.colour = {1, 1, 0}, .width = 1.25f});
 }
@@ -234,7 +237,7 @@ void DrawGroundGrid(EditorProgram& program, const SceneRecord& scene) {
 void DrawArrowMeshScaled(EditorProgram& program, const Vec3& from, const Vec3& to,
                          const ArrowShape& shape, int texture) {
     constexpr float shortest = 0.01f;
-    if (Vec3Length(to - from) > shortest) {
+    if (Vec3Length(to - from) > shortest * CloseUpScale(CurrentScene(program))) {
         Mat4 world;
         Mat4Scale(world, shape.width, shape.width, shape.length);
         Mat4OrientZAlong(world, from, to - from);
@@ -246,14 +249,16 @@ void DrawCameraTargetAxes(EditorProgram& program) {
     constexpr Vec3 axes[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
     const SceneRecord& scene = CurrentScene(program);
     const Vec3 offset = CurrentEditor(program).camera.cameraFocusOffset;
+    const float scale = CloseUpScale(scene);
     const std::optional<ObjectRef> object = CurrentObject(scene);
-    if (!object || !(Vec3Length(offset) > 1)) {
+    if (!object || !(Vec3Length(offset) > scale)) {
         return;
     }
     const Vec3 origin = StandingPosition(ObjectOf(scene, *object)) + offset;
+    const ArrowShape ahead = Scaled(WideArrow(1), scale), back = Scaled(ThinArrow(0.5f), scale);
     for (int i = 0; i < 3; i++) {
-        DrawArrowMeshScaled(program, origin, origin + axes[i], WideArrow(1), redArrow + i);
-        DrawArrowMeshScaled(program, origin, origin - axes[i], ThinArrow(0.5f), redArrow + i);
+        DrawArrowMeshScaled(program, origin, origin + axes[i], ahead, redArrow + i);
+        DrawArrowMeshScaled(program, origin, origin - axes[i], back, redArrow + i);
     }
 }
 
@@ -282,7 +287,8 @@ void DrawSelectionBoxCorners(EditorProgram& program, const Object3D& object) {
         return;
     }
     DrawLinesAround(program, StandingPosition(object),
-                    Outlined(CornerTicks(BoxAroundPosition(program, object))));
+                    Outlined(CornerTicks(BoxAroundPosition(program, object),
+                                         CloseUpScale(CurrentScene(program)))));
 }
 
 void DrawVegetationBoxCorners(EditorProgram& program, const VegetationObject& plant) {
@@ -290,7 +296,8 @@ void DrawVegetationBoxCorners(EditorProgram& program, const VegetationObject& pl
     DrawLinesAround(
         program, plant.position,
         CornerTicks({{std::min(low.x, 0.0f), std::min(low.y, 0.0f), std::min(low.z, 0.0f)},
-                     {std::max(high.x, 0.0f), std::max(high.y, 0.0f), std::max(high.z, 0.0f)}}));
+                     {std::max(high.x, 0.0f), std::max(high.y, 0.0f), std::max(high.z, 0.0f)}},
+                    1));
 }
 
 void DrawObjectBoundingBox(EditorProgram& program, const Object3D& object) {

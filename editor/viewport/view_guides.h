@@ -46,6 +46,9 @@ constexpr ArrowShape WideArrow(float length) {
 constexpr ArrowShape SpecularArrow(float length) {
     return {0.5f, 0.5f * length, true};
 }
+constexpr ArrowShape Scaled(const ArrowShape& shape, float scale) {
+    return {shape.width * scale, shape.length * scale, shape.shines};
+}
 
 // Where the camera turns around, if that is not at the current object.
 void DrawCameraTargetAxes(EditorProgram& program);

@@ -9,6 +9,7 @@
 #include "engine/game/scene_render.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/builtin_textures.h"
+#include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -91,9 +92,10 @@ void AddLampCircle(Lines& lines, const ScreenPoint& point, float radius, const V
 }
 
 void DrawLamp(EditorProgram& program, int number) {
-    constexpr float glowTowardsEye = 0.4f, iconPoints = 96;
+    constexpr float iconPoints = 96;
     RenderDevice& device = program.device;
     const SceneRecord& scene = CurrentScene(program);
+    const float glowTowardsEye = 0.4f * CloseUpScale(scene);
     const DeviceLight& lamp = device.lights[number];
     const ScreenPoint point = FindScreenPoint(device, lamp.position, {}, glowTowardsEye);
     if (!(point.distance > glowTowardsEye)) {

@@ -3,9 +3,11 @@
 #include <algorithm>
 
 #include "editor/state/editor_program.h"
+#include "editor/viewport/view_state.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/drawing/scene_view.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/scene_settings.h"
 
 void SetEditorView(EditorProgram& program) {
@@ -14,6 +16,19 @@ void SetEditorView(EditorProgram& program) {
     SetViewport(program.device, 0, layout.viewTop, layout.viewportWidth, layout.viewTop + height);
     SetProjectionForSize(program.device, layout.viewportWidth, height);
     SetViewMatrix(program.device, CurrentEditor(program).camera.frameCameraMatrix);
+}
+
+float NearPlaneOfView(EditorProgram& program) {
+    constexpr float before = 0.2f, farAway = 0.001f; // of the distance
+    const float usual = program.device.nearPlane;
+    if (IsGameShown(program)) {
+        return usual;
+    }
+    const EditorCamera& camera = CurrentEditor(program).camera;
+    const float distance = CurrentScene(program).orbitAngles.distance;
+    // An animated camera may look from elsewhere.
+    const float seen = std::min(distance, Vec3Length(camera.cameraTarget - camera.cameraEye));
+    return std::clamp(usual, farAway * seen, std::max(before * distance, farAway * seen));
 }
 
 PickRay CursorRay(EditorProgram& program) {

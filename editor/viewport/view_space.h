@@ -14,6 +14,10 @@ struct RenderDevice;
 
 // Gives the device the viewport, the projection and the view matrix of the 3D view.
 void SetEditorView(EditorProgram& program);
+// The device's own, which games have, too; but nearer before a small object, and farther away from
+// large ones, so that faces close to each other don't flicker. Only for while the view is drawn or
+// used: other pictures have the device's.
+float NearPlaneOfView(EditorProgram& program);
 
 // From the eye through the pointer, in the device's view.
 PickRay CursorRay(EditorProgram& program);

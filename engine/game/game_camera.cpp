@@ -14,6 +14,7 @@
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/session/game_host.h"
+#include "engine/session/game_run.h"
 
 namespace {
 
@@ -52,7 +53,7 @@ Vec3 OffsetOf(const FreeOrbit& orbit) {
 
 void SettleCamera(Session& session, SceneRecord& scene, OrbitAngles& orbit) {
     const CameraRules& rules = RunShare<CameraRules>(session);
-    RepairOrbit(orbit);
+    RepairOrbit(orbit, NearestEye(session, scene));
     auto [eye, target, view] = GameCameraOf(scene);
     if (rules.cameraTrackMode != CameraTrackMode::Stored) {
         target = Transformed(SceneViewTarget(scene), PlacementOf(scene)) +
@@ -168,6 +169,10 @@ void WearHeadOnScreen(Session& session) {
     if (head && session.scenes->mainScene->baseMatrix != wanted) {
         WearHead(session, wanted);
     }
+}
+
+float NearestEye(const Session& session, const SceneRecord& scene) {
+    return session.game->gameRunActive ? nearestEye : NearestEyeOfEditor(scene);
 }
 
 void UpdateSceneCamera(Session& session, SceneRecord& scene) {

@@ -81,6 +81,8 @@ struct HeadsetPictures {
 // After a script has chosen another target, before the target gets its projection and view.
 void WearHeadOnScreen(Session& session);
 
+// From what it looks at. Games keep the distance that scripts rely on.
+float NearestEye(const Session& session, const SceneRecord& scene);
 // Settles the scene's camera, target and view matrix: by the main scene's orbit around the scene's
 // current object, and by the rules.
 void UpdateSceneCamera(Session& session, SceneRecord& scene);

@@ -32,7 +32,8 @@ Outcome Step(Edit& edit, const KeywordCall& call) {
                             .axis = call.level / 2,
                             .isPositive = call.level % 2 == 0,
                             .isCoarse = call.Has("SPACE") || call.Has("++"),
-                            .keys = keys});
+                            .keys = keys,
+                            .length = call.Has("TIMES") ? call.Numbers().Float(0, 1) : 1});
 }
 
 Outcome Rotate(Edit& edit, const KeywordCall& call) {

@@ -24,7 +24,8 @@ ObjectPlace ChangeOf(const KeyNudgeOptions& options) {
     }
     const float factor = (options.isCoarse ? 10.0f : 1.0f) * (options.direction % 2 == 0 ? -1 : 1);
     const Vec3 way = axes[options.direction / 2 % 3] * factor;
-    return options.direction < 6 ? ObjectPlace{way * step, {}} : ObjectPlace{{}, way * stepDegrees};
+    return options.direction < 6 ? ObjectPlace{way * (step * options.length), {}}
+                                 : ObjectPlace{{}, way * stepDegrees};
 }
 
 } // namespace

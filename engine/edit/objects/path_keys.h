@@ -17,5 +17,6 @@ struct KeyNudgeOptions {
     // 0 to 5 move along x, y and z, each first backwards; 6 to 11 turn the object's keys likewise.
     int direction = 0;
     bool isCoarse = false; // ten times as far
+    float length = 1;      // by the usual way
 };
 Outcome NudgeSelectedAnimationKeys(Edit& edit, const KeyNudgeOptions& options);

@@ -34,7 +34,7 @@ Outcome TransformShapePath(Edit& edit, const ShapeStep& step) {
     const float amount = (step.isPositive ? 1.f : -1.f) * (step.isCoarse ? coarseFactor : 1);
     Mat4 matrix;
     if (step.change == ShapeChange::Move) {
-        matrix = ShiftMatrix(UnitAxis(step.axis) * (-fineMove * amount));
+        matrix = ShiftMatrix(UnitAxis(step.axis) * (-fineMove * amount * step.length));
     } else if (step.change == ShapeChange::Turn) {
         matrix = AboutPoint(TurnMatrix(UnitAxis(step.axis) * (-fineDegrees * amount)), middle);
     } else {

@@ -16,6 +16,7 @@ struct ShapeStep {
     int axis = 0;
     bool isPositive = true; // moves backwards, turns forwards, and makes larger
     bool isCoarse = false;  // ten times as far
+    float length = 1;       // by the usual way
 };
 // Changes the selected points, about the middle of all.
 Outcome TransformShapePath(Edit& edit, const ShapeStep& step);

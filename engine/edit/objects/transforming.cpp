@@ -296,14 +296,14 @@ std::optional<ObjectRef> FindCollidingObject(const SceneRecord& scene, const Tra
 Outcome MoveByStep(Edit& edit, const Vec3& direction, const StepOptions& options) {
     if (const std::optional<ObjectRef> object = FindCollidingObject(edit.scene, options.keys)) {
         constexpr float fine = 0.1f, coarse = 1;
-        return MoveAddedObjectWithCollision(edit, *object,
-                                            direction * -(options.isCoarse ? coarse : fine));
+        return MoveAddedObjectWithCollision(
+            edit, *object, direction * -((options.isCoarse ? coarse : fine) * options.length));
     }
     constexpr float fineStep = 0.05f, coarseStep = 1, leap = 4;
     const bool leaps = options.keys.ctrl && !edit.scene.vertexSelectMode &&
                        ShiftedBoneList(edit.scene, options.keys) == nullptr;
     const float length = leaps ? leap : options.isCoarse ? coarseStep : fineStep;
-    return MoveSelection(edit, direction * -length, options.keys);
+    return MoveSelection(edit, direction * -(length * options.length), options.keys);
 }
 
 Outcome RotateByStep(Edit& edit, const Vec3& direction, const StepOptions& options) {
@@ -313,11 +313,8 @@ Outcome RotateByStep(Edit& edit, const Vec3& direction, const StepOptions& optio
 Outcome GrowByStep(Edit& edit, const Vec3& direction, const StepOptions& options) {
     const bool isHalved = edit.scene.vertexSelectMode && options.keys.shift &&
                           ShiftedBoneList(edit.scene, options.keys) == nullptr;
-    return GrowSelection(edit,
-                         direction * (options.isCoarse ? 1
-                                      : isHalved       ? 0.05f
-                                                       : 0.1f),
-                         options.keys);
+    const float length = options.isCoarse ? 1 : isHalved ? 0.05f : 0.1f;
+    return GrowSelection(edit, direction * (length * options.length), options.keys);
 }
 
 bool AreSoundFactors(const Vec3& factors) {
@@ -443,20 +440,23 @@ Outcome ApplyStep(Edit& edit, const StepOptions& options) {
     const StepTarget target = edit.bench.shares.Get<StepMode>().target;
     if (target == StepTarget::ShapePath) {
         return TransformShapePath(edit, {static_cast<ShapeChange>(options.kind), options.axis,
-                                         options.isPositive, options.isCoarse});
+                                         options.isPositive, options.isCoarse, options.length});
     }
     if (target == StepTarget::PathKeys) {
         const int direction =
             6 * static_cast<int>(options.kind) + 2 * options.axis + (options.isPositive ? 0 : 1);
         return options.kind == StepKind::Scale // keys have no size
                    ? Done()
-                   : NudgeSelectedAnimationKeys(edit, {direction, options.isCoarse});
+                   : NudgeSelectedAnimationKeys(edit,
+                                                {direction, options.isCoarse, options.length});
     }
     if (!edit.scene.vegetalEditMode || edit.scene.lightEditMode) { // no line makes plants
+        const bool isShort = options.length != 1 && options.kind != StepKind::Rotate;
         JournalLine(edit, "TRS"[static_cast<int>(options.kind)] +
                               std::string(options.isPositive ? "POS" : "NEG") +
                               "XYZ"[options.axis] + WordIf(options.isCoarse, "SPACE") +
-                              KeyWords(options.keys));
+                              KeyWords(options.keys) +
+                              (isShort ? " TIMES " + JournalNumber(options.length) : ""));
     }
     const Vec3 direction = UnitAxis(options.axis) * (options.isPositive ? 1.0f : -1.0f);
     switch (options.kind) {

@@ -31,6 +31,7 @@ struct StepOptions {
     bool isPositive = true; // such a step moves and turns backwards, and makes larger
     bool isCoarse = false;
     TransformKeys keys = {};
+    float length = 1; // by the usual way: less beside small objects. Lines say "TIMES 0.02"
 };
 
 // What steps move. Keys and the shape path stay through a replay, so these steps write no line.

@@ -147,6 +147,15 @@ void DeformWholeMesh(Object3D& mesh, Move move) {
     }
 }
 
+float GrowthFactor(float extent, float amount, float largestExtent) {
+    constexpr float flatExtent = 0.001f, smallestExtent = 0.01f, smallObject = 0.1f;
+    const float scale = std::min(largestExtent / smallObject, 1.0f);
+    if (!(extent > flatExtent * scale)) {
+        return 1;
+    }
+    return std::max(extent + amount, std::min(extent, smallestExtent * scale)) / extent;
+}
+
 } // namespace
 
 std::optional<Vec3> SelectedVerticesCentroid(const Object3D& mesh) {
@@ -224,7 +233,8 @@ void TransformSelectedVertices(Object3D& mesh, const Mat4& matrix,
 }
 
 void ScaleSelectedVertices(Object3D& mesh, const Vec3& direction, float amount, int onlyKey) {
-    const float growth = GrowthFactor(ObjectRadius(mesh), amount) - 1;
+    const float radius = ObjectRadius(mesh);
+    const float growth = GrowthFactor(radius, amount, radius) - 1;
     Mat4 stretch;
     for (int row = 0; row < 3; row++) {
         const Vec3 added = direction * (Vec3Dot(direction, UnitAxis(row)) * growth);
@@ -235,17 +245,11 @@ void ScaleSelectedVertices(Object3D& mesh, const Vec3& direction, float amount, 
     TransformSelectedVertices(mesh, stretch, {}, onlyKey);
 }
 
-float GrowthFactor(float extent, float amount) {
-    constexpr float flatExtent = 0.001f, smallestExtent = 0.01f;
-    if (!(extent > flatExtent)) {
-        return 1;
-    }
-    return std::max(extent + amount, std::min(extent, smallestExtent)) / extent;
-}
-
 Vec3 GrowthFactors(const Vec3& extents, const Vec3& amounts) {
-    return {GrowthFactor(extents.x, amounts.x), GrowthFactor(extents.y, amounts.y),
-            GrowthFactor(extents.z, amounts.z)};
+    const float largest = std::max({extents.x, extents.y, extents.z});
+    return {GrowthFactor(extents.x, amounts.x, largest),
+            GrowthFactor(extents.y, amounts.y, largest),
+            GrowthFactor(extents.z, amounts.z, largest)};
 }
 
 Vec3 LargestCoordinates(const Object3D& mesh) {

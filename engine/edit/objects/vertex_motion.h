@@ -29,7 +29,6 @@ void ScaleSelectedVertices(Object3D& mesh, const Vec3& direction, float amount,
                            int onlyKey = everyKey);
 
 // What lengthens an extent by the amount. It never gets flat or turns over; a flat one gives 1.
-float GrowthFactor(float extent, float amount);
 Vec3 GrowthFactors(const Vec3& extents, const Vec3& amounts);
 Vec3 LargestCoordinates(const Object3D& mesh); // without their signs
 

@@ -2,6 +2,7 @@
 
 #include "engine/scene/drawing/daylight_glow.h"
 #include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/drawing/pass_helpers.h"
 #include "engine/scene/drawing/scene_contents.h"
 #include "engine/scene/drawing/shading_methods.h"
 #include "engine/scene/room_lookups.h"
@@ -61,6 +62,7 @@ ScenePass PassOfView(const ScenePass& outer) {
 }
 
 void LookFrom(RenderDevice& device, const EnvironmentView& view) {
+    const ScopedValue nearPlane(device.nearPlane, std::min(device.nearPlane, farthestNearPlane));
     SetReflectionMatrix(device, Mat4());
     device.projectionDistance = eyeDistance;
     SetProjectionForSize(device, pictureSize, pictureSize);

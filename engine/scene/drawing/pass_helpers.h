@@ -22,6 +22,9 @@ struct SceneShading;
 struct ShaderContexts;
 struct VertexBuffer;
 
+// Of shadow maps and reflections, which look from elsewhere: that of the view follows its distance.
+constexpr float farthestNearPlane = 0.1f;
+
 // Selects the target, the screen or another one, with its viewport and projection.
 void SetDeviceTargetForPass(SceneShading& scene, int targetId);
 

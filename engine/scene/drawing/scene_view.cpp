@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/scene_record.h"
@@ -13,7 +14,7 @@
 
 namespace {
 
-constexpr float smallestDistance = 0.5f;
+constexpr float smallRadius = 0.25f;
 constexpr float nearObject = 5; // in its radii
 constexpr int wholeTurn = 4096;
 
@@ -25,18 +26,37 @@ const Object3D* CurrentObject(const SceneRecord& scene) {
     return IsAddedObject(scene, object) ? scene.addedObjects[object].get() : nullptr;
 }
 
-// Large from afar, small beside the object.
-float ZoomStep(const SceneRecord& scene) {
-    constexpr float usualStep = 4;
+// Of the current object, as "Fit Object" sees it: around its origin, unless that lies outside of a
+// small one. 0: there is none.
+float RadiusLookedAt(const SceneRecord& scene) {
     const Object3D* object = scene.vegetalEditMode ? nullptr : CurrentObject(scene);
     if (object != nullptr && scene.editTargetAdded && IsAddedObject(scene, object->impostorIndex)) {
         object = scene.addedObjects[object->impostorIndex].get();
     }
     if (object == nullptr || !(object->radius > 0)) {
+        return 0;
+    }
+    const Vec3 size = object->boxMax - object->boxMin, rounding = size * SMALL_EPSILON;
+    const float ofBox = Vec3Length(size) / 2;
+    const bool isBeside =
+        ofBox > 0 && ofBox < smallRadius &&
+        !BoxesOverlap(object->boxMin - rounding, object->boxMax + rounding, {}, {});
+    return isBeside ? ofBox : object->radius;
+}
+
+// Large from afar, small beside the object.
+float ZoomStep(const SceneRecord& scene, float nearest) {
+    constexpr float usualStep = 4;
+    const float radius = RadiusLookedAt(scene), distance = scene.orbitAngles.distance;
+    if (radius == 0) {
         return usualStep;
     }
-    const bool isFar = scene.orbitAngles.distance >= nearObject * object->radius;
-    return object->radius * (isFar ? nearObject : 0.5f);
+    if (distance < nearObject * radius) {
+        return radius / 2;
+    }
+    // Where the eye may come close to small objects, it gets there in some ten notches.
+    const float leap = nearest < nearestEye ? std::min(distance / 4, smallRadius) : 0;
+    return nearObject * std::max(radius, leap);
 }
 
 } // namespace
@@ -49,10 +69,22 @@ void PrepareSceneView(SceneRecord& scene) {
     UpdateScene(scene);
 }
 
-void RepairOrbit(OrbitAngles& orbit) {
+float NearestEyeOfEditor(const SceneRecord& scene) {
+    const float radius = RadiusLookedAt(scene);
+    return radius > 0 ? std::min(2 * radius, nearestEye) : nearestEye;
+}
+
+float CloseUpScale(const SceneRecord& scene) {
+    constexpr float usualFrom = 2; // this distance on
+    const float nearest = NearestEyeOfEditor(scene);
+    const float distance = std::max(nearest, scene.orbitAngles.distance);
+    return nearest < nearestEye ? std::min(distance / usualFrom, 1.0f) : 1;
+}
+
+void RepairOrbit(OrbitAngles& orbit, float nearest) {
     constexpr float usualDistance = 15;
     orbit.distance =
-        std::isfinite(orbit.distance) ? std::max(orbit.distance, smallestDistance) : usualDistance;
+        std::isfinite(orbit.distance) ? std::max(orbit.distance, nearest) : usualDistance;
 }
 
 void OrbitScene(SceneRecord& scene, int dx, int dy) {
@@ -78,20 +110,20 @@ void OrbitScene(SceneRecord& scene, int dx, int dy) {
     orbit.pitch = std::clamp(pitch + dy * unitsPerPixel, -steepest, steepest);
 }
 
-void GlideZoom(SceneRecord& scene, float& zoomSpeed, float notches, float frames) {
+void GlideZoom(SceneRecord& scene, float& zoomSpeed, float notches, float frames, float nearest) {
     constexpr float speedOfNotch = 0.05f; // in steps for each frame
     constexpr float keptInFrame = 0.64f;  // of the speed
     constexpr float slowest = 1e-4f;      // by the distance
     OrbitAngles& orbit = scene.orbitAngles;
-    RepairOrbit(orbit);
+    RepairOrbit(orbit, nearest);
     if (zoomSpeed == 0) {
         frames = std::min(frames, 1.0f); // the pause before the first notch doesn't count
     }
     // The way is the same however the time is divided into frames.
-    const float speed = zoomSpeed + notches * ZoomStep(scene) * speedOfNotch;
+    const float speed = zoomSpeed + notches * ZoomStep(scene, nearest) * speedOfNotch;
     const float kept = std::pow(keptInFrame, frames);
     orbit.distance += speed * (1 - kept) / (1 - keptInFrame);
-    RepairOrbit(orbit);
+    RepairOrbit(orbit, nearest);
     zoomSpeed = std::abs(speed * kept) > slowest * orbit.distance ? speed * kept : 0;
 }
 

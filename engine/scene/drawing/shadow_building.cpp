@@ -4,6 +4,7 @@
 
 #include "engine/render/drawing.h"
 #include "engine/render/effect_parameters.h"
+#include "engine/scene/drawing/pass_helpers.h"
 #include "engine/scene/drawing/scene_contents.h"
 #include "engine/scene/drawing/screen_points.h"
 #include "engine/scene/drawing/shading_methods.h"
@@ -146,6 +147,7 @@ struct MapView {
 };
 
 OtherView SetMapView(RenderDevice& device, const MapView& map) {
+    const ScopedValue nearPlane(device.nearPlane, std::min(device.nearPlane, farthestNearPlane));
     if (map.angle > 0) {
         SetPerspectiveFov(device, map.angle, map.aspect);
     } else {

@@ -31,6 +31,15 @@ int ExistingObject(const SceneObjects& scene, int object, bool isAdded) {
     return exists ? object : -1;
 }
 
+bool IsSmall(const SceneObjects& scene, int object, bool isAdded) {
+    constexpr float smallRadius = 0.25f;
+    if (ExistingObject(scene, object, isAdded) < 0) {
+        return false;
+    }
+    const float radius = (isAdded ? scene.addedObjects : scene.worldObjects)[object]->radius;
+    return radius > 0 && radius < smallRadius;
+}
+
 // ---- View
 
 Vec4 ReadColour(MemoryReadStream& stream) {
@@ -311,7 +320,10 @@ void PlaceSettings(SceneRecord& scene, Project& project, const ProjectPlacement&
     orbit.yaw = stored.yaw ? read.orbitAngles.yaw : orbit.yaw;
     orbit.pitch = stored.pitch ? read.orbitAngles.pitch : orbit.pitch;
     orbit.distance = stored.distance ? read.orbitAngles.distance : orbit.distance;
-    orbit.distance = orbit.distance >= 1 ? orbit.distance : 5;
+    // Only small objects are seen from so near.
+    const float nearest =
+        IsSmall(read, scene.selectedObjectIndex[0], scene.editTargetAdded) ? 0.0f : 1.0f;
+    orbit.distance = orbit.distance >= nearest ? orbit.distance : 5;
     scene.staticFrames = stored.staticFrames ? read.staticFrames : scene.staticFrames;
 
     scene.groupSelections = read.groupSelections;

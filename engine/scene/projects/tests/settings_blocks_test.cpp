@@ -128,6 +128,21 @@ TEST(SettingsBlocks, WhatTheSceneKeeps) {
     EXPECT_EQ(scene.currentGroup, 0);
 }
 
+TEST(SettingsBlocks, OnlySmallObjectsAreSeenFromNearby) {
+    for (const float radius : {0.01f, 0.3f}) {
+        Project project;
+        project.header.settingsVersion = 4;
+        project.storedSettings.distance = true;
+        AddNumberedObjects(*project.scene, 1, 0);
+        project.scene->worldObjects[0]->radius = radius;
+        project.scene->selectedObjectIndex[0] = 0;
+        project.scene->orbitAngles.distance = 0.04f;
+        SceneRecord scene;
+        PlaceSettings(scene, project, {});
+        EXPECT_EQ(scene.orbitAngles.distance, radius < 0.25f ? 0.04f : 5);
+    }
+}
+
 TEST(SettingsBlocks, OlderSettings) {
     constexpr size_t storedSizes[] = {0, 64, 84, 92}; // by version
     for (int version = 1; version <= 3; version++) {
