@@ -15,6 +15,7 @@
 #include "engine/edit/objects/transforming.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -154,10 +155,10 @@ void DrawGizmo(EditorProgram& program, StepKind kind, std::optional<Grip> grip, 
 
 // ---- Edits
 
-// Large objects go by larger steps.
+// Large objects go by larger steps, and small ones that are seen from nearby by smaller ones.
 float SpeedFactor(const SceneRecord& scene) {
     constexpr float speedOfRadius = 0.02f;
-    float speed = 1;
+    float speed = CloseUpScale(scene);
     for (const ObjectRef object : Targets(scene)) {
         speed = std::max(speed, std::trunc(speedOfRadius * ObjectRadius(MeshOf(scene, object))));
     }
@@ -196,8 +197,9 @@ Outcome Scale(Edit& edit, const GizmoDrag& drag, float steps) {
     if (SkeletonOf(edit.scene, *object) != nullptr) {
         return Refused("Objects with bones are scaled along one axis at a time: release Space.");
     }
-    // Step by step, so that no drag is quick enough to turn the object inside out.
-    const float factor = std::pow(1 + partOfAmount * length, steps);
+    // Step by step, so that no drag is quick enough to turn the object inside out. A factor does
+    // the same to objects of all sizes.
+    const float factor = std::pow(1 + partOfAmount * stepLength, steps);
     TransformShape(edit, *object, ScaleMatrix({factor, factor, factor}));
     return Done();
 }

@@ -28,6 +28,7 @@
 #include "editor/state/impostor_modes.h"
 #include "editor/tools/stock_strips.h"
 #include "editor/viewport/bone_overlay.h"
+#include "editor/viewport/highlight_effects.h"
 #include "editor/viewport/view_state.h"
 #include "engine/edit/files/bank_files.h"
 #include "engine/edit/objects/creation.h"
@@ -37,6 +38,7 @@
 #include "engine/game/run_shares.h"
 #include "engine/game/view_pictures.h"
 #include "engine/image/png.h"
+#include "engine/mesh/measures.h"
 #include "engine/modeller/painting/spray_colours.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/projects/project_reader.h"
@@ -976,6 +978,58 @@ TEST_F(Shell, PicturesOfTheViewArentStretched) {
                                    &whole.pixels[size_t{4} * ((y + top) * width + left)]))
                 << y;
         }
+    }
+}
+
+// The same object at each size, seen from as much nearer or farther away.
+TEST_F(Shell, ObjectsOfAllSizesLookAndGrowTheSame) {
+    constexpr int fullSceneScaling = 287;
+    std::vector<uint8_t> usualPicture;
+    float usualGrowth = 0;
+    for (const float size : {1.0f, 0.01f, 100.0f}) {
+        SCOPED_TRACE(size);
+        StartEmpty();
+        auto ring = std::make_unique<Object3D>();
+        CreateTorusMesh(*ring, 0.8f * size, 0.2f * size, 16);
+        ASSERT_TRUE(AddNewObject(Scene(), false, std::move(ring)));
+        MakeCurrent(Scene(), {false, 0});
+        CurrentEditor(program).viewOptions.guidesVisible = false; // the grid has one size
+        Scene().orbitAngles = {300, -300, 3 * size};
+        Frame();
+        program.highlights->selectionPulseAngle = rightAngleRadians; // at its rest
+        Frame();
+        const std::vector<uint8_t> picture = GrabViewPixels(program, 100, 100).pixels;
+        usualPicture = usualPicture.empty() ? picture : usualPicture;
+        ASSERT_EQ(picture.size(), usualPicture.size());
+        int different = 0;
+        for (size_t i = 0; i < picture.size(); i++) {
+            different += std::abs(picture[i] - usualPicture[i]) > 8 ? 1 : 0;
+        }
+        EXPECT_LT(different, 10) << "of " << picture.size();
+
+        const auto radius = [&] { return ObjectRadius(Mesh({false, 0})) / size; };
+        SendKey(Key::Space, true);
+        SendKey('S', true);
+        PointAt(60, 100);
+        TakeMouseEvent(program, {.action = MouseAction::Press, .x = 60, .y = 100});
+        Frame();
+        PointAt(60, 120);
+        TakeMouseEvent(program, {.action = MouseAction::Release, .x = 60, .y = 120});
+        Frame();
+        Type({'S', Key::Space});
+        usualGrowth = usualGrowth == 0 ? radius() : usualGrowth;
+        EXPECT_GT(usualGrowth, 1.1f);
+        EXPECT_NEAR(radius(), usualGrowth, 0.001f);
+
+        const float before = radius();
+        CommandExecutor(program, fullSceneScaling, {});
+        for (const char* factor :
+             {"Scale Factor (X) :", "Scale Factor (Y) :", "Scale Factor (Z) :"}) {
+            TopDialog()->Enter(TopDialog()->IdOf(factor) + 1, "0.001");
+        }
+        EXPECT_EQ(LeaveDialogs(LeaveBy::Ok), "");
+        FinishCommands();
+        EXPECT_NEAR(radius(), before * 0.001f, 1e-6f);
     }
 }
 
