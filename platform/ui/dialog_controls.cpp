@@ -72,6 +72,8 @@ public:
             const double least = this->minimum(), most = this->maximum();
             text = this->textFromValue(
                 static_cast<decltype(this->value())>(std::clamp(*number, least, most)));
+        } else {
+            SpinBox::fixup(text);
         }
     }
 
@@ -148,7 +150,7 @@ public:
     // Qt would take the comma out of it.
     void fixup(QString& text) const override {
         if (!IsFraction(text)) {
-            QSpinBox::fixup(text);
+            LimitedEdit::fixup(text);
         }
     }
 
