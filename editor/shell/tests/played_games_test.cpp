@@ -1,5 +1,8 @@
 #include "editor/commands/tests/command_fixture.h"
 #include "editor/history/typed_lines.h"
+#include "editor/panel_kit/panel_column.h"
+#include "editor/panels/item_tables.h"
+#include "editor/panels/panel_parts.h"
 #include "editor/panels/public_parameters.h"
 #include "editor/projects/game_commands.h"
 #include "editor/projects/game_pointer.h"
@@ -69,6 +72,32 @@ protected:
 };
 
 } // namespace
+
+TEST_F(PlayedGames, PanelsStayAsTheirAuthorHasThem) {
+    constexpr int distanceSlider = 1, chosen = 500;
+    AddEditorPanels(program);
+    ASSERT_TRUE(CreateScene(program));
+    Frame();
+    PanelItem& slider = ItemOf(program, animationTitle, distanceSlider);
+    slider.value = chosen;
+    slider.changed = true;
+    Frame();
+    Frame();
+    EXPECT_EQ(program.device.projectionDistance, chosen);
+    const PlayOptions& options = CurrentSession(program).game->options;
+    ASSERT_TRUE(options.showEnvironment);
+    Play("setParam(1, 0);");
+    EXPECT_FALSE(options.showEnvironment);
+    PressPlay();
+    EXPECT_TRUE(options.showEnvironment);
+
+    ShowSceneTab(program, 1);
+    Frame();
+    EXPECT_NE(program.device.projectionDistance, chosen);
+    ShowSceneTab(program, 0);
+    Frame();
+    EXPECT_EQ(program.device.projectionDistance, chosen);
+}
 
 TEST_F(PlayedGames, TabsKeepTheirViews) {
     const float& distance = program.device.projectionDistance;
