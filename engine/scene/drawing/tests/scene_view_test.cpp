@@ -26,6 +26,22 @@ TEST(SceneView, ZoomsBySizeOfTheCurrentObject) {
     }
 }
 
+// As after an import, which is seen from 10 units away.
+TEST(SceneView, EditorsReachSmallObjectsByTheWheel) {
+    SceneRecord scene;
+    AddNumberedObjects(scene, 1, 0);
+    scene.worldObjects[0]->radius = 0.01f;
+    scene.selectedObjectIndex[0] = 0;
+    scene.orbitAngles.distance = 10;
+    float speed = 0;
+    for (int notch = 0; notch < 100; notch++) {
+        GlideZoom(scene, speed, -1, 100, NearestEyeOfEditor(scene));
+    }
+    EXPECT_FLOAT_EQ(scene.orbitAngles.distance, 0.02f);
+    GlideZoom(scene, speed, 0, 1); // a game
+    EXPECT_EQ(scene.orbitAngles.distance, 0.5f);
+}
+
 // Also from where only scripts, typed lines and older projects put the eye.
 TEST(SceneView, DragsTurnThePictureLittleByLittle) {
     struct Case {
