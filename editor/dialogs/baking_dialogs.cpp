@@ -52,15 +52,12 @@ void EndBaking(BakingView& view, bool isCancelled) {
     view.status = "Processing shadow maps...";
     ShowBars(view, 1);
     KeepWindowsAlive();
-    const int& lightmapSize = CurrentScene(view.program).lightmapSize;
-    const int wantedSize = lightmapSize;
+    const int sizeBefore = CurrentScene(view.program).lightmapSize;
     PlaceBakedLight(view.program);
-    view.status =
-        Joined("Correct processing !\n",
-               lightmapSize < wantedSize ? Joined("Lightmap size: ", lightmapSize,
-                                                  ", as not all have room at ", wantedSize, ".\n")
-                                         : "",
-               "Time spent: ", FormatFixed(ClockSeconds() - view.startSeconds, 3), "s");
+    const std::string smaller =
+        TellSmallerLightmaps(CurrentScene(view.program).lightmapSize, sizeBefore);
+    view.status = Joined("Correct processing !\n", smaller.empty() ? "" : smaller + "\n",
+                         "Time spent: ", FormatFixed(ClockSeconds() - view.startSeconds, 3), "s");
     ShowBars(view, 1);
 }
 

@@ -364,6 +364,7 @@ void FinishBaking(EditorProgram& program) {
     }
     ProjectOpening& opening = *program.opening;
     SceneRecord& scene = *CurrentSession(program).scenes->mainScene;
+    const int sizeBefore = scene.lightmapSize;
     if (opening.baked) {
         ShowBakedWorld(scene, *opening.baked);
     } else {
@@ -372,6 +373,10 @@ void FinishBaking(EditorProgram& program) {
     std::vector<std::string> problems = ShowOpenedProject(program, opening);
     if (!opening.baked && !opening.isStopped) {
         problems.emplace_back("There is not enough memory to calculate its light.");
+    }
+    if (std::string smaller = TellSmallerLightmaps(scene.lightmapSize, sizeBefore);
+        !smaller.empty()) {
+        problems.push_back(std::move(smaller));
     }
     EndOpening(program, problems);
 }

@@ -11,6 +11,7 @@
 #include "engine/scene/baking/precalculation.h"
 #include "engine/scene/light_shadows.h"
 #include "engine/scene/scene_record.h"
+#include "platform/basics/joined_text.h"
 #include "platform/jobs/one_thread.h"
 #include "platform/jobs/run_in_memory.h"
 #include "platform/ui/application.h"
@@ -114,6 +115,12 @@ float BakingProgress(const EditorProgram& program) {
 
 void CancelBakingLight(EditorProgram& program) {
     program.shares.Get<SceneBaking>().job.Cancel();
+}
+
+std::string TellSmallerLightmaps(int size, int sizeBefore) {
+    return size < sizeBefore
+               ? Joined("Lightmap size: ", size, ", as not all have room at ", sizeBefore, ".")
+               : std::string();
 }
 
 void PlaceBakedLight(EditorProgram& program) {

@@ -4,6 +4,7 @@
 // nor edited, and its old light stays.
 
 #include <functional>
+#include <string>
 
 struct EditorProgram;
 
@@ -14,6 +15,9 @@ void StartBakingLight(EditorProgram& program, int object,
 bool IsBakingLight(const EditorProgram& program);
 float BakingProgress(const EditorProgram& program); // of the whole, 0 to 1
 void CancelBakingLight(EditorProgram& program);
+
+// Tells that not all lightmaps had room at the size that the scene had before. Empty: they had.
+std::string TellSmallerLightmaps(int size, int sizeBefore);
 
 // What was baked takes the place of the old light.
 void PlaceBakedLight(EditorProgram& program);
