@@ -1,6 +1,9 @@
 #include "engine/scene/baking/stained_light.h"
 
+#include <algorithm>
+
 #include "engine/image/texture_texels.h"
+#include "engine/mesh/measures.h"
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/light_shadows.h"
@@ -8,7 +11,8 @@
 
 namespace {
 
-constexpr float sunDistance = 100;
+// The sun stands at least this far away, and by so many radii of an object that is large.
+constexpr float leastSunDistance = 100, sunDistanceInRadii = 5;
 
 // Without pixels the mean stands for them.
 Vec3 ColorAt(const ImageBuffer& picture, uint32_t mean, Vec2 map) {
@@ -37,6 +41,8 @@ std::vector<StainedObject> FindStainedObjects(const SceneRecord& scene) {
         if (!stained.faces.faces.empty()) {
             stained.faces.vertices = object->vertices;
             stained.tree = BuildFaceTree(stained.faces);
+            const float sunDistance =
+                std::max(leastSunDistance, sunDistanceInRadii * ObjectRadius(*object));
             stained.sun = StandingPosition(*object) - scene.lightDirection * sunDistance;
             found.push_back(std::move(stained));
         }

@@ -17,8 +17,8 @@ struct StainedLight : BakingTest {
         texture.picture.EditHeld().pixels = {255, 0, 0, 255, 0, 255, 0, 255};
     }
 
-    int AddPane(const Vec3& position) {
-        const int pane = AddFloor(4, 2);
+    int AddPane(const Vec3& position, float side = 4) {
+        const int pane = AddFloor(side, 2);
         Object3D& object = *scene.worldObjects[pane];
         object.x = position.x;
         object.y = position.y;
@@ -47,6 +47,14 @@ TEST_F(StainedLight, ColorsOfTheTexture) {
     scene.textureSlots[7].averageColor = 0x0000FF;
     EXPECT_EQ(SampleEmitTextureDaylight(scene, FindStainedObjects(scene)[0], {3, 0, 1}),
               (Vec3{1, 0, 0}));
+}
+
+// The panes of a house in centimetres: their light falls straight down there, too.
+TEST_F(StainedLight, LargePanesThrowNoLargerLight) {
+    AddPane({0, -200, 0}, 400);
+    const std::vector<StainedObject> panes = FindStainedObjects(scene);
+    EXPECT_EQ(SampleEmitTextureDaylight(scene, panes.at(0), {350, 0, 10}), (Vec3{0, 1, 0}));
+    EXPECT_EQ(SampleEmitTextureDaylight(scene, panes.at(0), {450, 0, 10}), std::nullopt);
 }
 
 // Each of several windows lets its own light in.
