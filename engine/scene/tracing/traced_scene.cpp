@@ -273,7 +273,8 @@ void FinishTracedScene(TracedScene& traced) {
             bump = {};
         }
     });
-    traced.shadowLength = std::max(traced.shadowLength, WidthOf(traced));
+    constexpr float longestShadow = 100'000; // floats are too coarse for rays from farther away
+    traced.shadowLength = std::clamp(WidthOf(traced), traced.shadowLength, longestShadow);
     traced.tree = BuildFaceTree(static_cast<int>(traced.faces.size()),
                                 [&](int face) { return CornersOf(traced, traced.faces[face]); });
 }

@@ -88,23 +88,35 @@ TEST_F(TracingTest, LampsLightAndThrowShadows) {
     EXPECT_FALSE(FindClosestHit(Trace(), {0, 0, -8}, {0, 0, 5})) << "hidden objects";
 }
 
-// The end of a tower's shadow lies far from what throws it.
+// The end of a tower's shadow lies far from what throws it. Small things keep theirs, though
+// something else stands at a place on a map.
 TEST_F(TracingTest, TheSunsShadowsAreAsLongAsTheScene) {
-    SceneRecord land;
-    AddInwardBox(land, {0, 500, 0}, {2000, 1000, 2000}, exteriorStatus);
-    AddInwardBox(land, {-300, -200, 0}, {40, 400, 40}, exteriorStatus);
-    for (const auto& object : land.worldObjects) {
-        SetAllFaceTextures(*object, noTexture);
-        object->lightSlots[0] = daylightNumber;
+    for (const float scale : {100.0f, 1.0f}) {
+        SCOPED_TRACE(scale);
+        SceneRecord land;
+        AddInwardBox(land, {0, 500, 0}, {2000, 1000, 2000}, exteriorStatus);
+        AddInwardBox(land, Vec3{-3, -2, 0} * scale, Vec3{0.4f, 4, 0.4f} * scale, exteriorStatus);
+        AddInwardBox(land, {457'812, 0, 5'428'340}, {1, 1, 1}, exteriorStatus);
+        for (const auto& object : land.worldObjects) {
+            SetAllFaceTextures(*object, noTexture);
+            object->lightSlots[0] = daylightNumber;
+        }
+        land.ambient = {0.1f, 0.1f, 0.1f, 1};
+        land.lightColor = {1, 1, 1};
+        land.lightDirection = {0.6f, 0.7f, 0.38729833f};
+        ComputeObjectBounds(land);
+        TracedScene traced = PrepareSceneForTracing(land);
+        FinishTracedScene(traced);
+        // From the tower's foot to the end of its shadow.
+        const auto along = [&](float share) {
+            const Vec3 point = Vec3{-3, 0, 0} + Vec3{0.6f, 0, 0.38729833f} * (4 / 0.7f * share);
+            return Red(traced, (point + Vec3{0, -0.6f, 0}) * scale, point * scale);
+        };
+        for (const float share : {0.2f, 0.3f, 0.4f, 0.5f, 0.6f, 0.7f, 0.8f, 0.9f}) {
+            EXPECT_EQ(along(share), 25) << share;
+        }
+        EXPECT_GT(along(1.2f), 150);
     }
-    land.ambient = {0.1f, 0.1f, 0.1f, 1};
-    land.lightColor = {1, 1, 1};
-    land.lightDirection = {0.70710678f, 0.70710678f, 0};
-    ComputeObjectBounds(land);
-    TracedScene traced = PrepareSceneForTracing(land);
-    FinishTracedScene(traced);
-    EXPECT_EQ(Red(traced, {50, -60, 0}, {50, 0, 0}), 25) << "350 from the tower";
-    EXPECT_GT(Red(traced, {150, -60, 0}, {150, 0, 0}), 150);
 }
 
 TEST_F(TracingTest, MirrorsShowTheFarEndOfTheRoom) {
