@@ -79,6 +79,7 @@ struct ParameterList {
         const std::string text = isWhole ? std::to_string(value) : FormatFixed(value, 3);
         const PixelBox number = {left, y, std::max(TextWidth(canvas, text, style), letters),
                                  letters};
+        right = std::max(right, left + number.width);
         const PixelBox up = {left, y - 0.45f * letters, number.width, 0.45f * letters};
         const PixelBox down = {left, y + letters, number.width, 0.45f * letters};
         const bool isUp = Contains(up, PointerX(), PointerY());
@@ -136,7 +137,6 @@ struct ParameterList {
             isChanged |= Spinner(first + column * (0.2f + 1.2f * static_cast<float>(i)), values[i],
                                  starts[i]);
         }
-        right = std::max(right, first + column * 1.2f * static_cast<float>(values.size()));
         x = left;
         y += 1.9f * letters;
         return isChanged;
