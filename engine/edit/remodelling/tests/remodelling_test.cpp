@@ -70,6 +70,17 @@ TEST_F(RemodellingTest, PiecesOfBallsAreNone) {
     EXPECT_EQ(scene.worldObjects.back()->status, exteriorStatus);
 }
 
+// Its ghost would cut what is built where the faces were.
+TEST_F(RemodellingTest, JoinedRoomsWithoutSomeFacesHaveNoGhost) {
+    for (const Operation& operation : {DeleteSelectedFaces, DetachSelectedFaces}) {
+        Mesh(Sample::block).booleanSource = DuplicateObject3D(Mesh(Sample::block));
+        MakeCurrent(scene, Sample::block);
+        Mesh(Sample::block).faces.front().mark = 1;
+        ASSERT_TRUE(IsDone(RunToEnd(edit, operation)));
+        EXPECT_EQ(Mesh(Sample::block).booleanSource, nullptr);
+    }
+}
+
 // Without its bones an arm would stand stretched out beside the body.
 TEST_F(RemodellingTest, PartsOfFiguresKeepPoseAndReflection) {
     for (const Operation& operation : {ExtractSelectedFaces, DetachSelectedFaces}) {
