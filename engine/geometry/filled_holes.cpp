@@ -2,7 +2,6 @@
 
 #include <cassert>
 
-#include "engine/geometry/node_loops.h"
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
@@ -10,22 +9,29 @@
 #include "engine/mesh/triangulate_polygon.h"
 #include "engine/mesh/vertex_places.h"
 
-std::unique_ptr<Object3D> WithFilledHoles(const Object3D& object, float largestPart) {
-    assert(IsSoundMesh(object) && largestPart >= 0);
+std::vector<NodeEdge> FindOpenEdges(const Object3D& object) {
     const std::vector<int> places = FindVertexPlaces(object);
     std::vector<NodeEdge> edges;
-    float area = 0;
     for (const ObjectFace& face : object.faces) {
         for (int edge = 0; edge < 3; edge++) {
             edges.push_back({places[Corner(face, (edge + 1) % 3)], places[Corner(face, edge)]});
         }
-        const auto [a, b, c] = FaceCorners(object, face);
-        area += Vec3Length(Cross(b - a, c - a));
     }
     // What is left runs round the holes: every face is a closed way.
     CancelOpposites(edges);
+    return edges;
+}
+
+std::unique_ptr<Object3D> WithFilledHoles(const Object3D& object, float largestPart) {
+    assert(IsSoundMesh(object) && largestPart >= 0);
+    std::vector<NodeEdge> edges = FindOpenEdges(object);
     if (edges.empty()) {
         return nullptr;
+    }
+    float area = 0;
+    for (const ObjectFace& face : object.faces) {
+        const auto [a, b, c] = FaceCorners(object, face);
+        area += Vec3Length(Cross(b - a, c - a));
     }
     auto filled = DuplicateObject3D(object);
     float filledArea = 0;

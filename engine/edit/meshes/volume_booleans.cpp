@@ -333,19 +333,39 @@ Outcome PlacePieces(Edit& edit, BooleanWork& work) {
     return outcome;
 }
 
-// Whether two open objects close each other, as those of a subtraction do.
+// Whether all open edges of one object lie on those of the other one, as a subtraction leaves them.
 bool CloseEachOther(const VolumePair& pair, const SceneRecord& scene, const Vec3& point) {
-    Object3D both;
-    for (const ObjectRef object : {pair.current, pair.second}) {
-        const Mesh part = DuplicateObject3D(ObjectOf(scene, object));
+    constexpr float toleranceOfSize = 1e-3f;
+    struct Border {
+        std::vector<std::array<Vec3, 2>> edges;
+        std::vector<PositionBox> boxes;
+        float tolerance = 0;
+    };
+    std::array<Border, 2> borders;
+    for (int i = 0; i < 2; i++) {
+        const Mesh part = DuplicateObject3D(ObjectOf(scene, i == 0 ? pair.current : pair.second));
         StandAbout(*part, point);
-        if (MakeSurface(*part).isClosed) {
-            return false;
-        }
         BakeObjectTransform(*part);
-        MergeObjectInto(both, part.get());
+        for (const auto& [from, to] : FindOpenEdges(*part)) {
+            const Vec3 a = Position(part->vertices[from]), b = Position(part->vertices[to]);
+            borders[i].edges.push_back({a, b});
+            borders[i].boxes.push_back(WidenBox({a, a}, {b, b}));
+        }
+        const ObjectBounds bounds = VertexBounds(*part);
+        borders[i].tolerance = toleranceOfSize * Vec3Length(bounds.max - bounds.min);
     }
-    return MakeSurface(both).isClosed;
+    const auto liesOn = [](const Border& border, const Border& other) {
+        const BoxTree tree = BuildBoxTree(other.boxes);
+        return !border.edges.empty() && std::ranges::all_of(border.edges, [&](const auto& edge) {
+            bool isNear = false;
+            ForEachFaceInBounds(tree, WidenedBox({edge[0], edge[0]}, border.tolerance), [&](int i) {
+                const auto& [from, to] = other.edges[i];
+                isNear = isNear || DistanceToSegment(edge[0], from, to) <= border.tolerance;
+            });
+            return isNear;
+        });
+    };
+    return liesOn(borders[0], borders[1]) || liesOn(borders[1], borders[0]);
 }
 
 } // namespace

@@ -152,21 +152,23 @@ TEST_F(VolumeBooleans, GhostsCutFurtherObjects) {
     }
 }
 
-// The ball closes the hole that it has left: taken out again, one of the two would go.
+// The cube closes the hole that it has left: taken out again, most of the ball would go. So it is
+// if the ball has other holes.
 TEST_F(VolumeBooleans, AHoleIsCutOnce) {
-    const int cube = AddCube({100, 0, 0}, solidStatus);
-    auto ball = std::make_unique<Object3D>();
-    CreateSphereMesh(*ball, 2, 12);
-    ball->status = solidStatus;
-    PutObject(*ball, {{103, 0, 0}, {}});
-    const int hole = AddWorldObject(scene, std::move(ball));
-    Select(hole, cube);
+    auto mesh = std::make_unique<Object3D>();
+    CreateSphereMesh(*mesh, 2, 12);
+    mesh->status = solidStatus;
+    PutObject(*mesh, {{103, 0, 0}, {}});
+    const int ball = AddWorldObject(scene, std::move(mesh));
     const auto subtract = [&] {
         return RunToEnd(
             edit, [](Edit& run) { return BooleanOperation(run, {.kind = VolumeBoolean::Sub}); });
     };
-    ASSERT_TRUE(IsDone(subtract()));
-    EXPECT_EQ(subtract().kind, OutcomeKind::Refused);
+    for (const float x : {100.0f, 106.0f}) {
+        Select(ball, AddCube({x, 0, 0}, solidStatus));
+        ASSERT_TRUE(IsDone(subtract()));
+        EXPECT_EQ(subtract().kind, OutcomeKind::Refused);
+    }
 }
 
 // The ghost ends where the cube did before it was pulled to the right.
