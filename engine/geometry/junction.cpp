@@ -204,16 +204,6 @@ void Enlarge(Object3D& copy, float scale) {
     TransformObjectVertices(copy);
 }
 
-// Borders that are closer to each other than the tolerances would grow together, so small objects
-// are joined at a size from 1 on. A power of two changes nothing else.
-float ScaleToJoin(const Object3D& first, const Object3D& second) {
-    const PositionBox box = WorldBox(first), otherBox = WorldBox(second);
-    const Vec3 sides = box.max - box.min, otherSides = otherBox.max - otherBox.min;
-    const float size =
-        std::max({sides.x, sides.y, sides.z, otherSides.x, otherSides.y, otherSides.z});
-    return size > 0 && size < 1 ? std::exp2(-std::floor(std::log2(size))) : 1;
-}
-
 // Of objects with calculated positions.
 std::unique_ptr<Object3D> JoinBorders(const Object3D& first, const Object3D& second,
                                       const JobControl* control) {
@@ -269,10 +259,22 @@ std::unique_ptr<Object3D> JoinBorders(const Object3D& first, const Object3D& sec
 
 } // namespace
 
+float ScaleToJoin(std::span<const std::unique_ptr<Object3D>> objects) {
+    float size = 0;
+    for (const std::unique_ptr<Object3D>& object : objects) {
+        TransformObjectVertices(*object);
+        const PositionBox box = WorldBox(*object);
+        const Vec3 sides = box.max - box.min;
+        size = std::max({size, sides.x, sides.y, sides.z});
+    }
+    return size > 0 && size < 1 ? std::exp2(-std::floor(std::log2(size))) : 1;
+}
+
 std::unique_ptr<Object3D> BuildJunction(const Object3D& first, const Object3D& second,
                                         const JobControl* control) {
-    const std::unique_ptr<Object3D> a = CopyInWorld(first), b = CopyInWorld(second);
-    const float scale = ScaleToJoin(*a, *b);
+    const std::array copies = {CopyInWorld(first), CopyInWorld(second)};
+    const auto& [a, b] = copies;
+    const float scale = ScaleToJoin(copies);
     if (scale == 1) {
         return JoinBorders(*a, *b, control);
     }

@@ -3,6 +3,7 @@
 // Closes the gap between the open borders of two objects.
 
 #include <memory>
+#include <span>
 
 #include "platform/jobs/jobs.h"
 
@@ -19,3 +20,8 @@ struct Object3D;
 // objects exchanged.
 std::unique_ptr<Object3D> BuildJunction(const Object3D& first, const Object3D& second,
                                         const JobControl* control = nullptr);
+
+// Borders that are closer to each other than the tolerances would grow together, so small objects
+// are joined at a size from 1 on. BuildJunction does so by itself; who looks for borders before has
+// to enlarge copies by this factor. It is a power of two, which changes nothing else, or 1.
+float ScaleToJoin(std::span<const std::unique_ptr<Object3D>> objects);

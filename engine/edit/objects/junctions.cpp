@@ -12,6 +12,7 @@
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/vertex_helpers.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -170,8 +171,15 @@ struct Junction {
 
 void Build(Junction& junction, JobControl& control) {
     std::vector<Mesh>& shapes = junction.shapes;
+    const float scale = ScaleToJoin(shapes);
+    for (const Mesh& shape : shapes) {
+        ScaleVertexPositions(*shape, scale);
+    }
     junction.result = junction.bySelectedVertices ? JoinEitherWay(*shapes[0], *shapes[1], control)
                                                   : JoinClosestBorders(shapes, control);
+    if (junction.result != nullptr) {
+        ScaleVertexPositions(*junction.result, 1 / scale);
+    }
 }
 
 Outcome PlaceJunction(Edit& edit, Junction& junction) {

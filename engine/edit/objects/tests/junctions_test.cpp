@@ -5,14 +5,15 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/vertex_helpers.h"
 #include "engine/shapes/primitives.h"
 
 class Junctions : public EditTest {
 protected:
     // A box that is open at its top or bottom.
-    ObjectRef AddBox(bool added, const Vec3& place, float openSide) {
+    ObjectRef AddBox(bool added, const Vec3& place, float openSide, float size = 2) {
         auto box = std::make_unique<Object3D>();
-        CreateBoxMeshShared(*box, 2, 2, 2);
+        CreateBoxMeshShared(*box, size, size, size);
         ComputeVertexNormals(*box);
         std::erase_if(box->faces, [&](const ObjectFace& face) {
             return std::ranges::all_of(FaceCorners(*box, face),
@@ -26,13 +27,14 @@ protected:
         return *AddNewObject(scene, added, std::move(box));
     }
 
-    int OpenEdges(const std::vector<ObjectRef>& objects) {
+    int OpenEdges(const std::vector<ObjectRef>& objects, float enlarged = 1) {
         Object3D all;
         for (const ObjectRef object : objects) {
             const auto shape = DuplicateObject3D(Mesh(object));
             BakeObjectTransform(*shape);
             MergeObjectInto(all, shape.get());
         }
+        ScaleVertexPositions(all, enlarged);
         BuildFaceNeighboursWelded(all);
         int open = 0;
         for (const ObjectFace& face : all.faces) {
@@ -59,6 +61,16 @@ TEST_F(Junctions, CloseTheGapBetweenTwoBoxes) {
             EXPECT_EQ(CurrentObject(scene), upper);
         }
     }
+}
+
+TEST_F(Junctions, CloseTheGapBetweenSmallBoxes) {
+    constexpr float scale = 1.0f / 1024;
+    const ObjectRef lower = AddBox(true, {}, 1, 2 * scale),
+                    upper = AddBox(true, {0, 5 * scale, 0}, -1, 2 * scale);
+    scene.multiSelectMode = true;
+    StateOf(scene, lower).selected = StateOf(scene, upper).selected = true;
+    ASSERT_TRUE(IsDone(RunToEnd(edit, JunctionEdgesClosing)));
+    EXPECT_EQ(OpenEdges({lower, upper, {true, upper.index + 1}}, 1 / scale), 0);
 }
 
 TEST_F(Junctions, ForkToTwoBoxes) {
