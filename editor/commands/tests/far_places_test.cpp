@@ -64,6 +64,7 @@ TEST_F(FarPlaces, CommandsBuildTheSame) {
         {"broken over another", 57217},
         {"scattered", 57161},
         {"overdose", 15723},
+        {"populated", 57101},
         {"grass", 57150},
         {"fur", 57133},
         {"voxels", 15661},

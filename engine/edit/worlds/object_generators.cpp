@@ -17,6 +17,7 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mirror_planes.h"
+#include "engine/mesh/near_copies.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
@@ -115,7 +116,11 @@ public:
                                             : DeleteCurrentWorldObject)(edit.scene);
             }
             for (size_t i = 0; i < all.made.size(); i++) {
-                PutCopy(*all.made[i], {centre + all.planned[i].position, all.planned[i].rotation});
+                Object3D& copy = *all.made[i];
+                const auto& [position, rotation, shape, turnsNormals] = all.planned[i];
+                PutCopy(copy, {centre + position, rotation}); // with its planes
+                PutObject(copy, {position, rotation});
+                StandInWorld(copy, centre);
                 if (!AddNewObject(edit.scene, false, std::move(all.made[i]))) {
                     break;
                 }
