@@ -78,6 +78,20 @@ void AddCaster(MeshMerger& casters, const SceneTextures& textures, const Object3
     }
 }
 
+// One for most of the objects: a single far one leaves the shadows of the others exact.
+Vec3 OriginAmong(const SceneRecord& scene, std::span<const int> objects) {
+    std::vector<Vec3> places;
+    for (const int object : objects) {
+        places.push_back(PointNear(*scene.worldObjects[object]));
+    }
+    if (places.empty()) {
+        return {};
+    }
+    const auto middle = places.begin() + (std::ssize(places) - 1) / 2;
+    std::ranges::nth_element(places, middle, {}, Vec3Length);
+    return OriginFor(*middle);
+}
+
 // As seen from the origin. With room made first: the arrays' growth took as long as all else that a
 // lamp needs.
 MeshMerger MergeCasters(const SceneRecord& scene, std::span<const int> objects,
@@ -376,8 +390,7 @@ void BuildWorldBsp(SceneRecord& scene, int vegetalMode) {
             objects.push_back(i);
         }
     }
-    const Vec3 origin =
-        objects.empty() ? Vec3() : OriginFor(StandingPosition(*scene.worldObjects[objects[0]]));
+    const Vec3 origin = OriginAmong(scene, objects);
     MeshMerger casters = MergeCasters(scene, objects, origin);
     if (vegetalMode != noPlants && scene.vegetalSunShadows == 0) {
         AddPlants(casters, scene, vegetalMode, origin);

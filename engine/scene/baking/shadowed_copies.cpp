@@ -43,7 +43,7 @@ std::unique_ptr<Object3D> SplitByLights(const SceneRecord& scene, const Object3D
         StandAbout(*split, shadows.origin);
         split = apply(shadows);
         if (split != nullptr) {
-            StandAbout(*split, -shadows.origin);
+            CopyObjectHeader(*split, object); // back to its place
         }
     };
     for (int slot = 0; slot < splitLightCount && split != nullptr; slot++) {

@@ -34,10 +34,11 @@ TEST_F(LightShadows, OfDaylight) {
     BuildWorldBspForScene(scene);
     EXPECT_EQ(scene.daylightShadowVolumes, nullptr); // there is no outside
 
-    AddInwardBox(scene, {0, 0, 0}, {10, 1, 10}, exterior); // touches the wall
+    AddInwardBox(scene, {5e8f, 0, 0}, {10, 1, 10}, exterior); // numbers are coarse there
+    AddInwardBox(scene, {0, 0, 0}, {10, 1, 10}, exterior);    // touches the wall
     AddInwardBox(scene, {100, 0, 0}, {10, 1, 10}, exterior);
     AddInwardBox(scene, {200, 0, 0}, {10, 1, 10}, solidMass); // touches no ground
-    scene.worldObjects[2]->faces[0].nt = 7;
+    scene.worldObjects[3]->faces[0].nt = 7;
     scene.textureSlots[7].used = true;
     Vegetal& plant = scene.vegetals.emplace_back();
     plant.displayed = plant.traced = std::make_shared<VegetationObject>();
