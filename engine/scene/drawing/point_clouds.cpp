@@ -89,6 +89,24 @@ bool DrawPoints(ScenePass& pass, const SceneRecord& scene, const WorldObjectStat
     return true;
 }
 
+// Points of dense clouds often have the same depth: only the first one at a pixel adds the light.
+bool DrawPointsOnce(ScenePass& pass, const SceneRecord& scene, const WorldObjectState& state,
+                    const Vec3& colour) {
+    if (pass.isMirrored) {
+        return DrawPoints(pass, scene, state, colour); // the stencil may hold the mirror
+    }
+    const bool hasShadows = pass.light->shadowTest == ShadowTest::Stencil;
+    if (!hasShadows) {
+        ClearStencil(pass.device);
+    }
+    SetRenderState(pass.device, renderStencil, stencilEqualZero);
+    GpuPipelineState& states = pass.device.drawStates.pipeline;
+    states.stencilFront.pass = states.stencilBack.pass = GpuStencilOperation::IncrementWrapped;
+    const bool isDrawn = DrawPoints(pass, scene, state, colour);
+    SetRenderState(pass.device, renderStencil, hasShadows ? stencilEqualZero : stencilOff);
+    return isDrawn;
+}
+
 bool DrawInLight(ScenePass& pass, const SceneRecord& scene, const WorldObjectState& state,
                  const PassLight& light) {
     if (light.attenuation < 0) {
@@ -100,7 +118,7 @@ bool DrawInLight(ScenePass& pass, const SceneRecord& scene, const WorldObjectSta
     if (pass.purpose != DrawPurpose::Light) {
         SetPassStates(lit);
     }
-    return DrawPoints(lit, scene, state, light.color * lightShare);
+    return DrawPointsOnce(lit, scene, state, light.color * lightShare);
 }
 
 } // namespace

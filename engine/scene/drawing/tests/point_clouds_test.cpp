@@ -8,12 +8,14 @@
 
 using PointClouds = DrawingTest;
 
-// A single point, first without lamps and then with the light of one.
+// Two points in the same place, first without lamps and then with the light of one.
 TEST_F(PointClouds, ArePicturesOfOneSize) {
     UseMethod(0);
     auto cloud = std::make_unique<Object3D>();
-    AllocateVerticesAndFaces(*cloud, 1, 0);
-    cloud->vertices[0].weights = {1, 1, 1, 1}; // its colour
+    AllocateVerticesAndFaces(*cloud, 2, 0);
+    for (ObjectVertex& point : cloud->vertices) {
+        point.weights = {1, 1, 1, 1}; // its colour
+    }
     cloud->z = 5;
     const int object = AddWorldObject(scene, std::move(cloud));
     const int room = AddWorldCube(roomStatus, {0, 0, 0}, 20);
