@@ -15,6 +15,7 @@
 #include "engine/edit/files/traced_picture_files.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/scene/lightmap_textures.h"
+#include "engine/scene/morphs.h"
 #include "engine/scene/scene_record.h"
 #include "engine/session/game_run.h"
 #include "platform/files/path_names.h"
@@ -98,6 +99,7 @@ void MakeHighlight(EditorProgram& program, const CommandCall& call) {
 // From the baked light back to the objects themselves, which can be edited.
 void LeaveRendering(EditorProgram& program) {
     SceneRecord& scene = CurrentScene(program);
+    TakeShapesOutOfBakedLight(scene);
     scene.superRender = false;
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(scene, added)) {

@@ -10,6 +10,7 @@
 #include "engine/scene/baking/lit_buffers.h"
 #include "engine/scene/baking/precalculation.h"
 #include "engine/scene/light_shadows.h"
+#include "engine/scene/morphs.h"
 #include "engine/scene/scene_record.h"
 #include "platform/basics/joined_text.h"
 #include "platform/jobs/one_thread.h"
@@ -145,6 +146,7 @@ bool ShowBakedLight(EditorProgram& program) {
     if (!std::exchange(program.shares.Get<SceneBaking>().isPlaced, false)) {
         return false;
     }
+    TakeShapesIntoBakedLight(CurrentScene(program));
     CurrentScene(program).superRender = true;
     RequestFrame(program);
     return true;

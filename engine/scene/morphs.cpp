@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <unordered_set>
+#include <utility>
 
 #include "engine/animation/posed_vertices.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/vertex_keys.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -53,4 +55,31 @@ void ShowAnimatedMorphs(SceneRecord& scene, std::span<const AddedMorph> morphs) 
 
 void ForgetSetMorphs(SceneRecord& scene) {
     scene.runShares.Get<MorphsSetThisFrame>().objects.clear();
+}
+
+void TakeShapesIntoBakedLight(SceneRecord& scene) {
+    for (const bool added : {false, true}) {
+        for (ObjectRef object = {added, 0}; ObjectExists(scene, object); object.index++) {
+            const Object3D& mesh = MeshOf(std::as_const(scene), object);
+            const int shown = mesh.vertices.empty() ? -1 : FindShownKey(mesh);
+            if (shown >= 0) {
+                SceneObjectState& state = StateOf(scene, object);
+                state.morphKey1 = state.morphKey2 = shown;
+                state.morphBlend = 0;
+            }
+        }
+    }
+}
+
+void TakeShapesOutOfBakedLight(SceneRecord& scene) {
+    for (const bool added : {false, true}) {
+        for (ObjectRef object = {added, 0}; ObjectExists(scene, object); object.index++) {
+            Object3D& mesh = ObjectOf(scene, object);
+            const int chosen = StateOf(scene, object).morphKey1;
+            const int shown = mesh.vertices.empty() ? -1 : FindShownKey(mesh);
+            if (shown >= 0 && shown != chosen && chosen < KeyCount(mesh)) {
+                ApplyAnimationKey(mesh, chosen);
+            }
+        }
+    }
 }

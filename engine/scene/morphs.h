@@ -17,3 +17,10 @@ void SetAddedMorph(SceneRecord& scene, int object, int key1, int key2, float t);
 void ShowAnimatedMorphs(SceneRecord& scene, std::span<const AddedMorph> morphs);
 // With each step of the animation.
 void ForgetSetMorphs(SceneRecord& scene);
+
+// ---- The same shapes in both lights
+
+// The plain light draws an object's vertices, and the baked one the keys that its state names.
+// These keep the shape that is seen when one light takes the place of the other.
+void TakeShapesIntoBakedLight(SceneRecord& scene);
+void TakeShapesOutOfBakedLight(SceneRecord& scene);

@@ -17,6 +17,7 @@
 #include "engine/mesh/near_copies.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/smooth_seams.h"
+#include "engine/mesh/vertex_keys.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_belongings.h"
 #include "engine/scene/object_tables.h"
@@ -193,6 +194,7 @@ Outcome CompileToMorphObject(Edit& edit) {
         }
         morph->keys.push_back(std::move(key));
     }
+    ApplyAnimationKey(*morph, 0); // as files and games show it
 
     PutObject(*morph, {});
     morph->status = roomStatus;

@@ -177,7 +177,9 @@ Outcome TakeVertexKey(Edit& edit, int key) {
         return NothingToDo();
     }
     ApplyAnimationKey(ObjectOf(edit.scene, *object), key);
-    ObjectOf(edit.scene, *object).changed = true;
+    SceneObjectState& state = StateOf(edit.scene, *object);
+    state.morphKey1 = state.morphKey2 = key;
+    state.morphBlend = 0;
     return Done();
 }
 

@@ -176,7 +176,8 @@ bool DrawFigure(ScenePass& pass, SceneRecord& scene, int object) {
     const WorldObjectState& state = scene.worldStates[object];
     return scene.worldSkeletons[object] != nullptr
                ? DrawSkinnedObject(pass, scene, object, state)
-               : DrawKeyedWorldObject(pass, scene, object, state, {});
+               : DrawKeyedWorldObject(pass, scene, object, state,
+                                      {state.morphKey1, state.morphKey2, state.morphBlend});
 }
 
 bool DrawFigures(ScenePass& pass, const SceneContents& contents, SceneRecord& scene) {

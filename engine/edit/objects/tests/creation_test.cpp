@@ -9,6 +9,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
+#include "engine/mesh/vertex_keys.h"
 #include "engine/shapes/primitives.h"
 
 using Objects = EditTest;
@@ -134,9 +135,11 @@ TEST_F(Objects, MorphExpandsAndCompilesAgain) {
     ASSERT_TRUE(IsDone(ExpandMorph(edit)));
     EXPECT_GT(ShownVolume(Mesh(*CurrentObject(scene))), 0);
     ASSERT_TRUE(IsDone(SelectObjects(edit, {Criterion::WorldByName, "MORPH"})));
+    scene.selectedObjectIndex[0] = WorldObjectCount(scene) - 1;
     ASSERT_TRUE(IsDone(CompileToMorphObject(edit)));
     const Object3D& morph = Mesh(*CurrentObject(scene));
     ASSERT_EQ(KeyCount(morph), 2);
+    EXPECT_EQ(FindShownKey(morph), 0);
     EXPECT_EQ(morph.keys[1].vertices[0].position.y, 2 * morph.keys[0].vertices[0].position.y);
     EXPECT_GT(ShownVolume(morph), 0);
     for (const VertexKey& key : morph.keys) {

@@ -2,14 +2,18 @@
 
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/objects/bank_objects.h"
+#include "engine/edit/objects/duplication.h"
 #include "engine/edit/rigging/bone_trees.h"
 #include "engine/edit/rigging/cloth_objects.h"
 #include "engine/edit/rigging/figure_copies.h"
+#include "engine/edit/rigging/morph_edits.h"
 #include "engine/edit/rigging/prop_trees.h"
 #include "engine/edit/rigging/second_figures.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/vertex_keys.h"
 #include "engine/modeller/rigging/temporary_nodes.h"
+#include "engine/scene/morphs.h"
 #include "engine/scene/object_tables.h"
 #include "engine/shapes/primitives.h"
 
@@ -218,4 +222,17 @@ TEST_F(Rigging, ClothKeepsItsRotation) {
         }
         scene.selectedObjectIndex = {body.index, cloth.index};
     }
+}
+
+TEST_F(Rigging, BothLightsShowTheChosenKey) {
+    MakeCurrent(scene, Sample::morph);
+    ASSERT_TRUE(IsDone(TakeVertexKey(edit, 1)));
+    EXPECT_EQ(StateOf(scene, Sample::morph).morphKey1, 1);
+    ASSERT_TRUE(IsDone(DuplicateObjects(edit, {})));
+    SceneObjectState& copy = StateOf(scene, *CurrentObject(scene));
+    TakeShapesIntoBakedLight(scene);
+    EXPECT_EQ(copy.morphKey1, 1);
+    copy.morphKey1 = 0;
+    TakeShapesOutOfBakedLight(scene);
+    EXPECT_EQ(FindShownKey(Mesh(*CurrentObject(scene))), 0);
 }
