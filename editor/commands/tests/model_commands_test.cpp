@@ -81,6 +81,7 @@ TEST_F(ModelCommand, NoFileIsReplacedUnasked) {
             ASSERT_TRUE(AnswerFileQuestion({JoinPath(folder.Path(), c.typed)}));
             WaitForLongEdit(program);
             EXPECT_EQ(LeaveDialogs(button), "");
+            WaitForLongEdit(program);
             EXPECT_EQ(ReadTextFile(path) == "mine", button == LeaveBy::Forget);
         }
     }
