@@ -148,31 +148,38 @@ TEST_F(LightmapBaking, Daylight) {
     }
 }
 
-// The shadow of a board covers the half of the floor where x is small.
+// The shadow of a board covers the half of the floor where x is small, also at the coordinates of a
+// map.
 TEST_F(LightmapBaking, Shadows) {
-    const int floor = AddFloor(8, 0);
-    scene.worldObjects[floor]->lightSlots[0] = 0;
-    AddLamp({4, -4, 4}, 1, 0.1f);
-    const auto shadows = std::make_shared<BspSolid>();
-    const ElementGroup board = {{{Vec3{4, -2, 0}, {4, -2, 8}, {4, -3, 8}}}, {-1, 0, 0}, {4, -2, 0}};
-    BuildBspVolume(*shadows, {&board, 1});
-    scene.lights[0].shadowVolumes = shadows;
-    for (const bool baked : {false, true}) {
-        scene.shadowsInLightmaps = baked;
-        const LitObject lit = Bake(floor);
-        const RegionFrame& patch = lit.patches[1];
-        int lightCount = 0;
-        for (int i = 0; i < 256; i++) {
-            const Vec3 place = patch.origin +
-                               (patch.uEnd - patch.origin) * (static_cast<float>(i % 16) / 15) +
-                               (patch.vEnd - patch.origin) * (static_cast<float>(i / 16) / 15);
-            const int brightness = TexelOf(lit.lightmaps[0], 1, i)[0];
-            lightCount += brightness > 25 ? 1 : 0;
-            if (baked && std::fabs(place.x - 4) > 0.6f) {
-                EXPECT_EQ(brightness > 25, place.x > 4) << i;
+    for (const Vec3& origin : {Vec3(), Vec3{457812, 0, 5428340}}) {
+        SCOPED_TRACE(origin.x);
+        const int floor = AddFloor(8, 0), lamp = scene.lightCount;
+        PutObject(*scene.worldObjects[floor], {origin, {}});
+        scene.worldObjects[floor]->lightSlots[0] = lamp;
+        AddLamp(origin + Vec3{4, -4, 4}, 1, 0.1f);
+        const auto shadows = std::make_shared<BspSolid>();
+        shadows->origin = origin;
+        const ElementGroup board = {
+            {{Vec3{4, -2, 0}, {4, -2, 8}, {4, -3, 8}}}, {-1, 0, 0}, {4, -2, 0}};
+        BuildBspVolume(*shadows, {&board, 1});
+        scene.lights[lamp].shadowVolumes = shadows;
+        for (const bool baked : {false, true}) {
+            scene.shadowsInLightmaps = baked;
+            const LitObject lit = Bake(floor);
+            const RegionFrame& patch = lit.patches[1];
+            int lightCount = 0;
+            for (int i = 0; i < 256; i++) {
+                const Vec3 place = patch.origin +
+                                   (patch.uEnd - patch.origin) * (static_cast<float>(i % 16) / 15) +
+                                   (patch.vEnd - patch.origin) * (static_cast<float>(i / 16) / 15);
+                const int brightness = TexelOf(lit.lightmaps[0], 1, i)[0];
+                lightCount += brightness > 25 ? 1 : 0;
+                if (baked && std::fabs(place.x - 4) > 0.6f) {
+                    EXPECT_EQ(brightness > 25, place.x > 4) << i;
+                }
             }
+            EXPECT_NEAR(lightCount, baked ? 128 : 256, 16);
         }
-        EXPECT_NEAR(lightCount, baked ? 128 : 256, 16);
     }
 }
 
