@@ -118,9 +118,9 @@ Player::Player(const ProgramFolders& folders, GpuOptions gpu) {
             session.project.isBase = false;
         }
     };
-    // Threads that a game's end waits for get a second: who wears a headset doesn't know of them.
+    // Who wears a headset doesn't know of the threads that a game's end waits for.
     host.keepAlive = [this](std::string_view awaited) {
-        return !serveWindow() || !awaited.empty();
+        return !serveWindow() || (!awaited.empty() && AreThreadsLate(session));
     };
     host.mixer = std::make_shared<Mixer>(std::make_unique<AudioDevice>());
     session.folders = folders;

@@ -139,7 +139,8 @@ bool KeepAlive(EditorProgram& program, std::string_view awaited) {
         PollJoystick(input, 0);
     }
     const bool isStopped = KeepWindowsAliveUntilStopped();
-    return isStopped || (!awaited.empty() && program.shares.Get<GamesToEnd>().asksNobody);
+    return isStopped || (!awaited.empty() && program.shares.Get<GamesToEnd>().asksNobody &&
+                         AreThreadsLate(CurrentSession(program)));
 }
 
 void HideStopTip(EditorProgram& program) {

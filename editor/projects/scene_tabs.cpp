@@ -270,6 +270,7 @@ TabLoan UseEditorSceneAsSecondary(EditorProgram& program, int slot, std::string_
         lent.use_count() > 0 ? lent : std::shared_ptr<SceneRecord>(&scene, [](SceneRecord*) {});
     secondary.path = path;
     secondary.textureTable = tab.device.textures;
+    ShareReplacedTextures(session, secondary.textureTable);
     secondary.lightmapTable = tab.device.lightmaps;
     secondary.sharedTextures = true;
     ResetObjectDrawSlots(scene);
@@ -292,7 +293,8 @@ void ReturnBorrowedTabs(SceneTab& tab) {
         return;
     }
     Session& session = *tab.session;
-    const SceneTabs& tabs = session.editor->program->tabs;
+    EditorProgram& program = *session.editor->program;
+    const SceneTabs& tabs = program.tabs;
     for (const BorrowedTab& borrowed : std::exchange(tab.borrowedTabs, {})) {
         Session& lender = *borrowed.tab->session;
         SceneRecord& scene = *lender.scenes->mainScene;
@@ -307,6 +309,8 @@ void ReturnBorrowedTabs(SceneTab& tab) {
                 return other.get() != &tab && Owns(*other->session, registered);
             });
         });
+        const bool isShown = borrowed.tab == &CurrentTab(program);
+        PutBackTextures(session, isShown ? program.device.textures : borrowed.tab->device.textures);
         // The last borrower brings back how it was.
         BorrowedTab* next = borrowed.isKept ? FindLoan(tabs, *borrowed.tab) : nullptr;
         const bool isOver = borrowed.isKept && next == nullptr;

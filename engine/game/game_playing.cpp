@@ -33,6 +33,7 @@
 #include "engine/session/game_host.h"
 #include "engine/session/game_run.h"
 #include "engine/session/lightning.h"
+#include "platform/files/last_write.h"
 #include "platform/files/path_names.h"
 #include "platform/system/machine.h"
 
@@ -195,6 +196,13 @@ void InitGameSession(Session& session, GameHost& host) {
         RunCallback(session, &function);
     };
     InitEditorDefaults(*session.scenes->mainScene, *host.device);
+}
+
+bool AreThreadsLate(const Session& session) {
+    constexpr double longestPause = 1, longestSave = 20; // seconds
+    const ScriptState& script = *session.script;
+    return SecondsAwaited(script) > longestSave ||
+           (!AreThreadsWriting(script) && SecondsSinceLastWrite() > longestPause);
 }
 
 bool StopGameOnScriptError(Session& session) {

@@ -51,6 +51,10 @@ void DrawGameView(Session& session);
 // the script failed in CLOSE.
 bool StopGameRun(Session& session, bool restore = true);
 
+// For hosts that can't ask anybody whether to stop the threads that a game's end waits for: true
+// after a second in which they have saved nothing, or if they go on saving for ever.
+bool AreThreadsLate(const Session& session);
+
 // ---- What games and modules have in common
 
 // A run share: the levels and switches of the panels. Scripts write over them, and then they come

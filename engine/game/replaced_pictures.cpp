@@ -7,6 +7,8 @@
 
 #include "engine/game/game_device.h"
 #include "engine/game/run_shares.h"
+#include "engine/render/builtin_textures.h"
+#include "engine/render/lost_gpus.h"
 #include "engine/render/render_device.h"
 #include "engine/session/game_host.h"
 
@@ -15,12 +17,17 @@ namespace {
 // A run share.
 struct ReplacedTextures {
     struct Replaced {
-        std::shared_ptr<TextureManager> table;
+        std::weak_ptr<TextureManager> table; // goes with its scene
         int number;
     };
     ~ReplacedTextures() {
         for (const Replaced& texture : textures) {
-            PutBackTexture(*texture.table, texture.number);
+            PutBack(texture);
+        }
+    }
+    static void PutBack(const Replaced& texture) {
+        if (const std::shared_ptr<TextureManager> table = texture.table.lock()) {
+            PutBackTexture(*table, texture.number);
         }
     }
     std::vector<Replaced> textures;
@@ -38,8 +45,25 @@ struct GameTarget {
 struct GameTargets {
     std::array<GameTarget, renderTargetLimit> targets;
     int screenWidth = 0, screenHeight = 0; // when the tab was last shown or left
-    const GpuDevice* gpu = nullptr;        // which has made the others
+    int lostGpus = 0;                      // likewise
 };
+
+void Keep(Session& session, const std::shared_ptr<TextureManager>& table, int texture) {
+    if (KeepReplacedTexture(*table, texture)) {
+        RunShare<ReplacedTextures>(session).textures.push_back({table, texture});
+    }
+}
+
+template <class Test>
+void PutBackIf(Session& session, Test test) {
+    std::erase_if(RunShare<ReplacedTextures>(session).textures, [&](const auto& replaced) {
+        if (!test(replaced)) {
+            return false;
+        }
+        ReplacedTextures::PutBack(replaced);
+        return true;
+    });
+}
 
 void MakeTarget(RenderDevice& device, int index, const TargetSize& size) {
     if (!CreateRenderTarget(device, index, size.width, size.height)) {
@@ -50,7 +74,7 @@ void MakeTarget(RenderDevice& device, int index, const TargetSize& size) {
 // After the device got it. Those of a lost GPU are made anew.
 void FitTarget(RenderDevice& device, int index, const GameTargets& game) {
     const RenderTarget& target = device.renderTargets[index];
-    if (target.target != nullptr && game.gpu != device.gpu.get()) {
+    if (target.target != nullptr && game.lostGpus != LostGpus()) {
         MakeTarget(device, index, {target.width, target.height});
     }
     if (index == RenderTargetIndex(mainTarget) &&
@@ -62,33 +86,43 @@ void FitTarget(RenderDevice& device, int index, const GameTargets& game) {
 void NoteScreen(const RenderDevice& device, GameTargets& game) {
     game.screenWidth = device.screenWidth;
     game.screenHeight = device.screenHeight;
-    game.gpu = device.gpu.get();
+    game.lostGpus = LostGpus();
 }
 
 } // namespace
 
 void KeepDeviceTexture(Session& session, int texture) {
-    const std::shared_ptr<TextureManager>& table = session.host->device->textures;
-    if (KeepReplacedTexture(*table, texture)) {
-        RunShare<ReplacedTextures>(session).textures.push_back({table, texture});
-    }
+    Keep(session, session.host->device->textures, texture);
 }
 
 void PutBackDeviceTexture(Session& session, int texture) {
-    std::erase_if(RunShare<ReplacedTextures>(session).textures, [&](const auto& replaced) {
-        if (replaced.number != texture) {
-            return false;
+    PutBackIf(session, [&](const auto& replaced) { return replaced.number == texture; });
+}
+
+void ShareReplacedTextures(Session& session, const std::shared_ptr<TextureManager>& table) {
+    const TextureManager& shown = *session.host->device->textures;
+    if (table.get() == &shown) {
+        return;
+    }
+    std::vector<ReplacedTextures::Replaced>& textures =
+        RunShare<ReplacedTextures>(session).textures;
+    for (const auto& [number, slot] : shown.replaced) {
+        if (!table->replaced.contains(number)) {
+            textures.push_back({table, number});
         }
-        PutBackTexture(*replaced.table, texture);
-        return true;
-    });
+    }
+    ShareShownTextures(shown, *table);
+}
+
+void PutBackTextures(Session& session, const std::shared_ptr<TextureManager>& table) {
+    PutBackIf(session, [&](const auto& replaced) { return replaced.table.lock() == table; });
 }
 
 void KeepRenderTarget(Session& session, int id) {
     if (const int index = RenderTargetIndex(id); index >= 0) {
         GameTargets& game = RunShare<GameTargets>(session);
         game.targets[index].isUsed = true;
-        if (game.gpu == nullptr) {
+        if (game.screenWidth == 0) {
             NoteScreen(*session.host->device, game);
         }
     }

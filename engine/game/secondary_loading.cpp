@@ -7,6 +7,7 @@
 #include "engine/game/game_camera.h"
 #include "engine/game/game_device.h"
 #include "engine/game/game_files.h"
+#include "engine/game/replaced_pictures.h"
 #include "engine/game/run_settings.h"
 #include "engine/game/secondary_scenes.h"
 #include "engine/game/thread_shares.h"
@@ -88,7 +89,7 @@ std::string LoadSecondaryProject(Session& session, SecondaryScene& secondary,
         packed != nullptr ? LoadProject(scene, {packed->data.begin(), packed->data.end()}, options)
                           : LoadProjectFile(scene, file.path, options);
     SwapDeviceData(device, data);
-    ShareShownTextures(*device.textures, *data.textures);
+    ShareReplacedTextures(session, data.textures);
     if (!loaded.placement) {
         return loaded.error;
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "engine/render/lost_gpus.h"
 #include "engine/render/quad_states.h"
 #include "platform/files/path_names.h"
 #include "platform/system/machine.h"
@@ -10,6 +11,8 @@
 namespace {
 
 constexpr int largestTarget = 8192;
+
+int lostGpus = 0;
 
 bool CreateGpu(RenderDevice& device) {
     GpuOptions options = device.options.gpu;
@@ -79,6 +82,7 @@ void RestoreEffects(RenderDevice& device) {
 
 // A new GPU device in place of a lost one, with all that the old one had.
 bool RestoreDevice(RenderDevice& device) {
+    lostGpus++;
     device.screen = nullptr;
     device.swapChain = nullptr;
     for (VertexBuffer* buffer : device.buffers) {
@@ -110,6 +114,10 @@ void ClearAll(RenderDevice& device, const std::array<float, 4>& color) {
 }
 
 } // namespace
+
+int LostGpus() {
+    return lostGpus;
+}
 
 RenderDevice::RenderDevice() {
     ClearRenderStateCache(*this);

@@ -12,6 +12,8 @@
 
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
 constexpr int maximumParallels = 4;
 constexpr int noNumber = -1;
 
@@ -22,6 +24,7 @@ struct ScriptThread {
     bool repeats = false;
     bool isWaiting = false; // for the parallel functions
     bool isPausing = false; // between two runs
+    int writtenFiles = 0;   // that it has open
     std::vector<const ScriptProgram*> visitedPrograms;
     std::unique_ptr<ScriptContext> context;
     Job job;
@@ -35,6 +38,7 @@ struct ScriptThreads {
     std::vector<const ScriptProgram*> endingPrograms; // they start no more threads; null: all
     const ScriptProgram* pausedProgram = nullptr;     // none of its functions is run again yet
     std::string awaitedFunction;                      // by whoever ends threads
+    Clock::time_point awaitedSince;                   // the first of them
 };
 
 namespace {
@@ -119,6 +123,7 @@ void Start(ScriptContext& caller, const ScriptProgram& program, const ScriptFunc
     thread.function = &function;
     thread.number = number;
     thread.repeats = pauseMilliseconds != runOnce;
+    thread.writtenFiles = 0;
     if (thread.context == nullptr) {
         thread.context = std::make_unique<ScriptContext>(caller.state, caller.session);
         thread.context->isParallel = true;
@@ -175,7 +180,6 @@ bool AskToEnd(ScriptThreads& threads, const ScriptProgram* program, bool atOnce)
 
 // Of this program; null: of all.
 void EndThreads(ScriptState& state, const ScriptProgram* program, bool atOnce) {
-    using Clock = std::chrono::steady_clock;
     ScriptThreads& threads = *state.threads;
     const std::chrono::duration<double> grace(state.parallelGraceSeconds);
     const Clock::time_point start = Clock::now();
@@ -184,6 +188,7 @@ void EndThreads(ScriptState& state, const ScriptProgram* program, bool atOnce) {
         const bool isLate =
             state.keepAlive ? StopsAsked(state) > stopsAsked : Clock::now() - start >= grace;
         const std::lock_guard guard(threads.mutex);
+        threads.awaitedSince = start;
         return !AskToEnd(threads, program, atOnce || isLate);
     });
     const std::lock_guard guard(threads.mutex);
@@ -305,7 +310,6 @@ void EndAllParallelFunctions(ScriptState& state, bool atOnce) {
 }
 
 ScriptThreadsPause::ScriptThreadsPause(const ScriptProgram& program) : program(program) {
-    using Clock = std::chrono::steady_clock;
     ScriptState& state = program.state;
     ScriptThreads& threads = *state.threads;
     const std::chrono::duration<double> grace(state.parallelGraceSeconds);
@@ -364,4 +368,24 @@ ScriptVisit::~ScriptVisit() {
 std::string AwaitedFunction(const ScriptState& state) {
     const std::lock_guard guard(state.threads->mutex);
     return state.threads->awaitedFunction;
+}
+
+void CountWrittenFiles(const ScriptContext& caller, int change) {
+    ScriptThreads& threads = *caller.state.threads;
+    const std::lock_guard guard(threads.mutex);
+    if (ScriptThread* own = FindOwn(threads, caller)) {
+        own->writtenFiles += change;
+    }
+}
+
+bool AreThreadsWriting(const ScriptState& state) {
+    const std::lock_guard guard(state.threads->mutex);
+    return std::ranges::any_of(state.threads->records, [](const ScriptThread& thread) {
+        return thread.program != nullptr && thread.writtenFiles > 0;
+    });
+}
+
+double SecondsAwaited(const ScriptState& state) {
+    const std::lock_guard guard(state.threads->mutex);
+    return std::chrono::duration<double>(Clock::now() - state.threads->awaitedSince).count();
 }

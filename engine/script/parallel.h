@@ -69,3 +69,8 @@ private:
 
 // A function for whose end these are waiting; empty: there is none.
 std::string AwaitedFunction(const ScriptState& state);
+// A thread opens a file to write it, or closes it again. The main script's aren't counted.
+void CountWrittenFiles(const ScriptContext& caller, int change);
+bool AreThreadsWriting(const ScriptState& state);
+// Since the last end of threads began.
+double SecondsAwaited(const ScriptState& state);

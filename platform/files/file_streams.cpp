@@ -5,12 +5,19 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <cstdlib>
 
+#include "platform/files/last_write.h"
 #include "platform/files/path_names.h"
 
 namespace {
+
+using Clock = std::chrono::steady_clock;
+
+std::atomic<Clock::time_point> lastWrite = Clock::time_point();
 
 // The file behind links, so that saving replaces the file and not the link to it.
 std::string BehindLinks(const std::string& path) {
@@ -157,6 +164,7 @@ FileWriter::~FileWriter() {
 
 void FileWriter::Write(const void* bytes, size_t byteCount) {
     failed = failed || std::fwrite(bytes, 1, byteCount, stream.get()) != byteCount;
+    lastWrite = Clock::now();
     // The disk works while the rest is made, and not only in Commit, which learns of its failures.
     constexpr size_t mostWaiting = 8 << 20;
     bytesWaiting += byteCount;
@@ -195,5 +203,10 @@ bool FileWriter::Commit() {
         SyncFolder(FolderOfPath(target));
     }
     close(lock);
+    lastWrite = Clock::now();
     return !failed;
+}
+
+double SecondsSinceLastWrite() {
+    return std::chrono::duration<double>(Clock::now() - lastWrite.load()).count();
 }

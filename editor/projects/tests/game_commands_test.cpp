@@ -260,6 +260,27 @@ TEST_F(GameCommands, HiddenGamesCopyStoredObjectsWithTheirPictures) {
     EXPECT_EQ(stored->faces[0].nt, texture);
 }
 
+// As in players, which load the level from its file.
+TEST_F(GameCommands, ALentTabHasTheSkyOfTheGame) {
+    const std::string lent = OpenInSecondTab();
+    const TextureManager& level = *program.device.textures;
+    ASSERT_EQ(GetTextureSlot(level, environmentTexture), nullptr);
+    ShowSceneTab(program, 0);
+    Scene().scripts[0] = R"(string sky[4]; void OPEN() {
+        sprintf(sky, "blue");
+        initLIBTexture(1100, "sky", 1, 1);
+        secondarySceneLoad(3, ")" +
+                         lent + "\"); } void LOOP() {} void CLOSE() {}";
+    for (const bool isStopped : {true, false}) {
+        DoPlayGame(program);
+        const TextureSlot* sky = GetTextureSlot(level, environmentTexture);
+        ASSERT_NE(sky, nullptr) << Current().game->error;
+        EXPECT_EQ(sky->pixels->front()[0], 'b');
+        isStopped ? DoPlayGame(program) : EndBorrowing(program.tabs, *program.tabs.tabs[1]);
+        EXPECT_EQ(GetTextureSlot(level, environmentTexture), nullptr);
+    }
+}
+
 // Whatever order they begin and end in.
 TEST_F(GameCommands, EachHasItsOwnSkyAndTargets) {
     constexpr int target = firstRenderTargetId + 2, side = 64;
@@ -305,6 +326,15 @@ TEST_F(GameCommands, EachHasItsOwnSkyAndTargets) {
     EXPECT_EQ(look(0), ofFirst);
     EXPECT_TRUE(PlayHiddenGames(program));
     EXPECT_EQ(look(2), ofProgram);
+    for (int i = 0; i < 2; i++) {
+        device.status = GpuStatus::DeviceLost;
+        ASSERT_TRUE(CreateOrResizeDevice(device, 96, 64));
+    }
+    for (const int tab : {0, 1}) {
+        ShowSceneTab(program, tab);
+        PlayGames(program);
+    }
+    EXPECT_EQ(look(0), ofFirst);
     EXPECT_EQ(look(1), ofSecond);
     ShowSceneTab(program, 0);
     DoPlayGame(program);

@@ -44,6 +44,9 @@ int32_t Open(ScriptCall& call) {
     if (!file.isBelowOlder) {
         table.emplace_back();
     }
+    if (file.writing != nullptr) {
+        CountWrittenFiles(call.context, 1);
+    }
     table[number] = std::make_unique<FileOrMemoryStream>(std::move(file));
     return number;
 }
@@ -52,6 +55,9 @@ int32_t Close(ScriptCall& call) {
     FileOrMemoryStream* file = FindFile(call);
     if (file == nullptr) {
         return -1;
+    }
+    if (file->writing != nullptr) {
+        CountWrittenFiles(call.context, -1);
     }
     const bool isSaved = FinishFile(*file);
     auto& table = RunShare<ScriptFiles>(call).scriptFileTable;
