@@ -45,7 +45,7 @@ TEST_F(HostileScriptTest, SourcesAreRefused) {
         {"int a[2]; int f() { return " + Repeat("sscanf(\"0\", \"%d\", a[", 50) + "0" +
              Repeat("])", 50) + "; }",
          "the expression is too deep..."},
-        {"void f() { " + Repeat("if (0) f(); else ", 5000) + "f(); }", "syntax error..."},
+        {"void f() { " + Repeat("if (0) f(); else ", 5000) + "f(); }", "Maximum number of blocks"},
         {"void f(int a /*", "error defining function..."},
     };
     for (const Case& c : cases) {
