@@ -1,5 +1,7 @@
 #include "engine/scene/drawing/volume_draws.h"
 
+#include <algorithm>
+
 #include "engine/render/automatic_effects.h"
 #include "engine/render/drawing.h"
 #include "engine/render/scene_effects.h"
@@ -12,16 +14,24 @@ namespace {
 
 // Volumes grow away from a place, so the sun gets one: far enough for rays that are as good as
 // parallel, and near enough for exact projections.
-constexpr float sunDistance = 1000;
+float SunDistance(float radius) {
+    constexpr float usual = 1000, inRadii = 50;
+    return std::max(usual, inRadii * radius);
+}
 
-constexpr float ownReach = 1.4f; // of the object's radius
+// How far the object's volume reaches. What is large stands higher above the ground.
+float LengthOfVolume(const SceneRecord& scene, const Object3D& mesh) {
+    constexpr float ownReach = 1.4f, usualRadius = 5;
+    return ownReach * mesh.radius +
+           scene.shadowVolumeExtent * std::max(1.0f, mesh.radius / usualRadius);
+}
 
-// The pass's light as a lamp.
-PassLight LampOf(const ScenePass& pass, const Vec3& object) {
+// The pass's light as a lamp, for an object of this radius.
+PassLight LampOf(const ScenePass& pass, const Vec3& object, float radius) {
     PassLight lamp = *pass.light;
     if (lamp.kind == LightKind::Daylight) {
         lamp.kind = LightKind::Point;
-        lamp.position = object - lamp.direction * sunDistance;
+        lamp.position = object - lamp.direction * SunDistance(radius);
     }
     return lamp;
 }
@@ -51,11 +61,11 @@ bool DrawVolume(const ScenePass& pass, const Object3D& mesh, const SceneObjectSt
     if (effect == nullptr) {
         return false;
     }
-    const PassLight lamp = LampOf(pass, TranslationOf(matrix));
+    const PassLight lamp = LampOf(pass, TranslationOf(matrix), mesh.radius);
     ScenePass volume = pass;
     volume.light = &lamp;
     GiveShadowVolumeConstants(pass.device, *effect, lamp.position,
-                              ownReach * mesh.radius + pass.scene.shadowVolumeExtent);
+                              LengthOfVolume(pass.scene, mesh));
     giveMore(*effect);
 
     DrawnSurface surface = SurfaceOf(pass, state, matrix);
@@ -74,8 +84,8 @@ constexpr auto nothingMore = [](VertexBuffer&) {};
 } // namespace
 
 SunVolume SunVolumeOf(const ScenePass& pass, const Object3D& mesh) {
-    return {.toSun = pass.light->direction * -sunDistance,
-            .length = ownReach * mesh.radius + pass.scene.shadowVolumeExtent};
+    return {.toSun = pass.light->direction * -SunDistance(mesh.radius),
+            .length = LengthOfVolume(pass.scene, mesh)};
 }
 
 bool DrawSunVolumes(ScenePass& pass, VertexBuffer& buffer) {
@@ -84,7 +94,7 @@ bool DrawSunVolumes(ScenePass& pass, VertexBuffer& buffer) {
         return false;
     }
     // What lies behind the eye is thrown onto a plane before it, by rays that pass near it.
-    const PassLight lamp = LampOf(pass, pass.scene.camera);
+    const PassLight lamp = LampOf(pass, pass.scene.camera, 0);
     ScenePass volume = pass;
     volume.light = &lamp;
     GiveShadowVolumeConstants(pass.device, *effect, lamp.position, 0);

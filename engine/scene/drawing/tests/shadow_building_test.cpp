@@ -98,7 +98,7 @@ TEST_F(ShadowBuilding, GroundIsDarkBehindBlocks) {
     }
 }
 
-// The same picture of something a hundred times as large.
+// The same picture of something a hundred times as large, also by volumes.
 TEST_F(ShadowBuilding, TheSunsShadowsAreSeenFromAfar) {
     constexpr float scale = 100;
     UseMethod(3);
@@ -108,10 +108,13 @@ TEST_F(ShadowBuilding, TheSunsShadowsAreSeenFromAfar) {
     scene.addedObjects[block]->status2 = 2;
     scene.lightDirection = {0.70710678f, 0.70710678f, 0};
     scene.lightColor = {0, 1, 0};
+    scene.shadowVolumeExtent = 25;
     LookAt({0, -8 * scale, 0}, {0, 0, 0});
+    scene.superRender = true;
+    CreateEdgeBuffers(scene, scene);
     PrepareFrame();
     scene.addedStates[block].lights = {daylightNumber, -1, -1};
-    for (const int method : {1, 2, 3}) {
+    for (const int method : {0, 1, 2, 3}) {
         SCOPED_TRACE(method);
         ScenePass pass(state, scene);
         pass.method = method;
