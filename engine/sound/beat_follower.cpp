@@ -38,6 +38,17 @@ void StepEnergy(BeatFollower& follower, float frameTime) {
 } // namespace
 
 void StepBeatFollower(BeatFollower& follower, int levelLeft, int levelRight, float frameTime) {
+    // Gaps and chords go by steps, so fast games don't make more of them than usual ones.
+    constexpr float mostLeft = 0.5f;
+    follower.dueSteps += frameTime;
+    if (follower.dueSteps < 1) {
+        follower.beatFlag = false;
+        follower.oscillator += follower.oscillatorStep * frameTime;
+        return;
+    }
+    follower.dueSteps = std::min(follower.dueSteps - 1, mostLeft);
+    const float stepTime = std::max(frameTime, 1.0f);
+
     // How far the music is from where it was.
     const int left = ValueOfLevel(follower, levelLeft);
     const int right = ValueOfLevel(follower, levelRight);
@@ -55,12 +66,12 @@ void StepBeatFollower(BeatFollower& follower, int levelLeft, int levelRight, flo
     // The signals.
     StepChord(follower.chord1, follower.gap < follower.lowGap, chord1Bound);
     StepChord(follower.chord2, leftGap < follower.lowGap, chord2Bound);
-    StepEnergy(follower, frameTime);
+    StepEnergy(follower, stepTime);
     follower.beatFlag = leftGap > follower.highGap || rightGap > follower.highGap;
     if (follower.beatFlag) {
         follower.oscillatorStep = -follower.oscillatorStep;
         follower.beatIndex = (follower.beatIndex + 1) % beatIndexCount;
-        follower.beatTime += frameTime;
+        follower.beatTime += stepTime;
     }
     follower.oscillator += follower.oscillatorStep * frameTime;
 }

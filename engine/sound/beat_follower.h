@@ -28,8 +28,10 @@ struct BeatFollower {
     int previousRight = 0;
     int smoothedLevel = 10;
     float oscillatorStep = 0.03f;
-    float beatTime = 0; // of all steps that were beats
+    float beatTime = 0;    // of all steps that were beats
+    float dueSteps = 0.5f; // 60 in a second; frames may be a little shorter
 };
 
-// Once in each frame, with the mixer's levels and the frame's length.
+// Once in each frame, with the mixer's levels and the frame's length. Makes at most one step, and
+// up to 60 in a second.
 void StepBeatFollower(BeatFollower& follower, int levelLeft, int levelRight, float frameTime);

@@ -331,4 +331,26 @@ TEST(BeatFunctions, AJumpOfTheLevelsIsABeat) {
                                          "0 1 -0.12 1 0 1", "1 2 -0.09 1 1 0"));
 }
 
+// The music grows louder all the time.
+TEST(BeatFunctions, FastGamesHearAsManyBeats) {
+    for (const float step : {1.0f, 0.25f}) {
+        SCOPED_TRACE(step);
+        SoundGame game;
+        game.session.game->fixedFrameStep = step;
+        game.Compile(R"(int beats;
+                        void OPEN() { goldSynchroParams(5, 10); }
+                        void LOOP() { goldSynchro(); beats += goldSynchroBeat(); }
+                        void CLOSE() { LOGi(beats); })");
+        game.Start();
+        for (float time = step; time <= 20; time += step) {
+            MusicLevels& levels = game.host.mixer->levels;
+            levels.musicLevelLeft = levels.musicLevelRight = static_cast<int>(2000 * time);
+            game.Frames();
+        }
+        game.Stop();
+        ASSERT_EQ(game.logged.size(), 1);
+        EXPECT_NEAR(std::stoi(game.logged[0]), 20, 4);
+    }
+}
+
 } // namespace
