@@ -405,12 +405,11 @@ constexpr ObjectField objectFields[] = {
     Value<&KeptWorldState::envMappingFactor, 0, 255>(22, ofMeshAlone),
     Value<&KeptWorldState::secondTexture, -1, textureSlotCount - 1>(23, ofMeshAlone),
     Value<&KeptWorldState::textureGroupNormals>(24, allForms),
-    {26, ofMeshAlone | ofWorld, WriteBoneList, ReadBones<boneList, skeletonVersion>},
     {27, allForms, WriteLargeBones<skeleton>, ReadBones<skeleton, largeSkeletonVersion>},
+    {25, allForms, WriteTakesOfBones, ReadTakesOfBones}, // behind their bones, as are the names
+    {26, ofMeshAlone | ofWorld, WriteBoneList, ReadBones<boneList, skeletonVersion>},
     {28, allForms, WriteLargeBones<boneList>, ReadBones<boneList, largeSkeletonVersion>},
     {29, ofWorld, WriteReflectionOfLarge, ReadReflectionOfLarge},
-    // Behind the bones that they belong to.
-    {25, allForms, WriteTakesOfBones, ReadTakesOfBones},
     {30, allForms, WriteLongNames<skeleton>, ReadLongNames<skeleton>},
     {31, allForms, WriteLongNames<boneList>, ReadLongNames<boneList>},
     {32, plainCopy, WriteUpperBytes, ReadUpperBytes},
