@@ -99,11 +99,12 @@ TEST_F(ShadowBuilding, GroundIsDarkBehindBlocks) {
 }
 
 // The same picture of something a hundred times as large, also by volumes.
-TEST_F(ShadowBuilding, TheSunsShadowsAreSeenFromAfar) {
+TEST_F(ShadowBuilding, ShadowsAreSeenFromAfar) {
     constexpr float scale = 100;
     UseMethod(3);
     const int ground = AddWorldCube(exteriorStatus, {0, 50 * scale, 0}, 100 * scale);
     scene.worldObjects[ground]->lightSlots[0] = daylightNumber;
+    AddLamp(Vec3{-4, -12, 0} * scale, {0, 1, 0}, 0.05f / scale, 20 * scale);
     const int block = AddAddedCube({0, -4 * scale, 0}, 2 * scale);
     scene.addedObjects[block]->status2 = 2;
     scene.lightDirection = {0.70710678f, 0.70710678f, 0};
@@ -112,17 +113,19 @@ TEST_F(ShadowBuilding, TheSunsShadowsAreSeenFromAfar) {
     LookAt({0, -8 * scale, 0}, {0, 0, 0});
     scene.superRender = true;
     CreateEdgeBuffers(scene, scene);
-    PrepareFrame();
-    scene.addedStates[block].lights = {daylightNumber, -1, -1};
-    for (const int method : {0, 1, 2, 3}) {
-        SCOPED_TRACE(method);
-        ScenePass pass(state, scene);
-        pass.method = method;
-        PassLight sun = DaylightOfScene(pass);
-        EXPECT_TRUE(DrawWith(pass, sun));
-        EXPECT_GT(At(10, 32)[1], 100);
-        EXPECT_EQ(At(45, 32)[1], 0);
-        EXPECT_GT(At(60, 32)[1], 100);
+    for (const int number : {daylightNumber, 0}) {
+        PrepareFrame();
+        scene.addedStates[block].lights = {number, -1, -1};
+        for (const int method : {0, 1, 2, 3}) {
+            SCOPED_TRACE(testing::Message() << "light " << number << ", method " << method);
+            ScenePass pass(state, scene);
+            pass.method = method;
+            PassLight light = LightOfScene(pass, number);
+            EXPECT_TRUE(DrawWith(pass, light));
+            EXPECT_GT(At(10, 32)[1], 100);
+            EXPECT_EQ(At(45, 32)[1], 0);
+            EXPECT_GT(At(60, 32)[1], 100);
+        }
     }
 }
 
