@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/mesh/measures.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/transforms.h"
@@ -33,15 +34,18 @@ float RadiusLookedAt(const SceneRecord& scene) {
     if (object != nullptr && scene.editTargetAdded && IsAddedObject(scene, object->impostorIndex)) {
         object = scene.addedObjects[object->impostorIndex].get();
     }
-    if (object == nullptr || !(object->radius > 0)) {
+    if (object == nullptr) {
         return 0;
     }
-    const Vec3 size = object->boxMax - object->boxMin, rounding = size * SMALL_EPSILON;
+    // An edit may just have changed it.
+    const bool isMeasured = object->radius > 0;
+    const ObjectBounds box =
+        isMeasured ? ObjectBounds{object->boxMin, object->boxMax} : VertexBounds(*object);
+    const Vec3 size = box.max - box.min, rounding = size * SMALL_EPSILON;
     const float ofBox = Vec3Length(size) / 2;
-    const bool isBeside =
-        ofBox > 0 && ofBox < smallRadius &&
-        !BoxesOverlap(object->boxMin - rounding, object->boxMax + rounding, {}, {});
-    return isBeside ? ofBox : object->radius;
+    const bool isBeside = ofBox > 0 && ofBox < smallRadius &&
+                          !BoxesOverlap(box.min - rounding, box.max + rounding, {}, {});
+    return isBeside ? ofBox : isMeasured ? object->radius : ObjectRadius(*object);
 }
 
 // Large from afar, small beside the object.
@@ -78,7 +82,9 @@ float CloseUpScale(const SceneRecord& scene) {
     constexpr float usualFrom = 2; // this distance on
     const float nearest = NearestEyeOfEditor(scene);
     const float distance = std::max(nearest, scene.orbitAngles.distance);
-    return nearest < nearestEye ? std::min(distance / usualFrom, 1.0f) : 1;
+    // Half as large as objects that have the usual length, so that nothing jumps where they grow.
+    const float usualPart = std::max(2 * nearest / nearestEye - 1, 0.0f);
+    return std::lerp(std::min(distance / usualFrom, 1.0f), 1.0f, usualPart);
 }
 
 void RepairOrbit(OrbitAngles& orbit, float nearest) {

@@ -38,6 +38,12 @@ TEST(SceneView, EditorsReachSmallObjectsByTheWheel) {
         GlideZoom(scene, speed, -1, 100, NearestEyeOfEditor(scene));
     }
     EXPECT_FLOAT_EQ(scene.orbitAngles.distance, 0.02f);
+    // An edit changes it, and nobody has measured it since.
+    scene.worldObjects[0]->vertices.resize(1);
+    scene.worldObjects[0]->vertices[0].x = 0.01f;
+    scene.worldObjects[0]->radius = -1;
+    GlideZoom(scene, speed, 0, 1, NearestEyeOfEditor(scene));
+    EXPECT_FLOAT_EQ(scene.orbitAngles.distance, 0.02f);
     GlideZoom(scene, speed, 0, 1); // a game
     EXPECT_EQ(scene.orbitAngles.distance, 0.5f);
 }
