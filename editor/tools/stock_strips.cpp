@@ -8,6 +8,7 @@
 #include "editor/dialog_kit/dialog_flow.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
+#include "editor/tools/bank_keeping.h"
 #include "editor/tools/object_thumbnails.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/files/bank_files.h"
@@ -68,7 +69,6 @@ StripLayout LayOut(const EditorLayout& layout, size_t count) {
             .side = side};
 }
 
-// Emptied banks would come back from their files.
 DialogFlow AskAndClean(EditorProgram& program, StockStrip strip) {
     if (strip == StockStrip::Replicates) {
         RunEdit(program, CommandId::PanelStep, EmptyReplicates);
@@ -78,12 +78,8 @@ DialogFlow AskAndClean(EditorProgram& program, StockStrip strip) {
         co_return;
     }
     RunEdit(program, CommandId::PanelStep, EmptyBanks);
-    for (int bank = 0; bank < bankCount; bank++) {
-        if (!EmptyBankFile(program.folders.data, bank)) {
-            ShowMessageText(program,
-                            "A bank's file could not be changed in " + program.folders.data);
-            break;
-        }
+    if (!EmptyBankFiles(program)) {
+        ShowMessageText(program, "A bank's file could not be changed in " + program.folders.data);
     }
 }
 

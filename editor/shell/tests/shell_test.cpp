@@ -14,7 +14,6 @@
 #include "editor/projects/project_saving.h"
 #include "editor/projects/scene_tab_bar.h"
 #include "editor/projects/scene_tabs.h"
-#include "editor/shell/bank_keeping.h"
 #include "editor/shell/context_menu.h"
 #include "editor/shell/editor_frame.h"
 #include "editor/shell/key_stepping.h"
@@ -26,6 +25,7 @@
 #include "editor/shell/window_input.h"
 #include "editor/state/active_modes.h"
 #include "editor/state/impostor_modes.h"
+#include "editor/tools/bank_keeping.h"
 #include "editor/tools/stock_strips.h"
 #include "editor/viewport/bone_overlay.h"
 #include "editor/viewport/highlight_effects.h"
@@ -1197,6 +1197,9 @@ TEST_F(Shell, WritesTheBanksThatAGameHasFilledAnew) {
     ASSERT_NE(told.find(start), std::string::npos) << told;
     const std::string copies = told.substr(told.find(start) + start.size());
     EXPECT_TRUE(ReadTextFile(BankPath(copies.substr(0, copies.find('\n')), 0)) == file);
+    ASSERT_TRUE(WriteObjectBank(folder.Path(), 1, theirs));
+    EXPECT_TRUE(EmptyBankFiles(program));
+    EXPECT_NE(TakeMessages().find("in bank 2. " + start), std::string::npos);
 }
 
 TEST_F(Shell, WritesABankAgainThatHadNoRoom) {

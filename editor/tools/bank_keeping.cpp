@@ -1,4 +1,4 @@
-#include "editor/shell/bank_keeping.h"
+#include "editor/tools/bank_keeping.h"
 
 #include <array>
 #include <chrono>
@@ -95,4 +95,16 @@ void WriteBankFiles(EditorProgram& program, bool isEnding) {
                                          " could not be saved in " + program.folders.data);
         }
     }
+}
+
+bool EmptyBankFiles(EditorProgram& program) {
+    KeptBanks& kept = program.shares.Get<KeptBanks>();
+    for (int bank = 0; bank < bankCount; bank++) {
+        if (!KeepBankOfOthers(program, kept.files[bank], bank) ||
+            !EmptyBankFile(program.folders.data, bank)) {
+            return false;
+        }
+        kept.files[bank] = KnowFile(BankPath(program.folders.data, bank));
+    }
+    return true;
 }

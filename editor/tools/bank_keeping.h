@@ -10,3 +10,7 @@ void ReadBankFiles(EditorProgram& program);
 // as it likes, so they wait for its end. What can't be written is tried again every few seconds and
 // when the editor ends.
 void WriteBankFiles(EditorProgram& program, bool isEnding = false);
+
+// Or emptied banks would come back. What another editor has stored there since is kept. False: a
+// file could not be changed.
+bool EmptyBankFiles(EditorProgram& program);
