@@ -4,6 +4,7 @@
 #include "engine/image/png.h"
 #include "engine/image/truetype.h"
 #include "engine/scriptapi/arguments/script_paths.h"
+#include "platform/basics/joined_text.h"
 #include "platform/basics/utf8.h"
 #include "platform/files/files.h"
 #include "platform/fonts/installed_fonts.h"
@@ -37,8 +38,12 @@ std::array<uint8_t, 3> ColourFrom(const ScriptCall& call, int first) {
 
 int32_t CreateFromTrueType(ScriptCall& call) {
     constexpr int largestSize = 64, boldest = 16, widestOutline = 16, farthestShadow = 256;
-    BitmapFont* font = FindElement(call, 0, RunShare<ScriptFonts>(call).scriptFonts);
+    BitmapFont* font = FontAt(call, 0);
     const int size = call.Int(8), force = call.Int(11);
+    if (font == nullptr) { // the game goes on with its other fonts
+        PrintScriptDebug(call.context.state,
+                         Joined("createFont: there is no font ", call.Int(0), ", only 0 to 15."));
+    }
     if (font == nullptr || size < 1) {
         return 0;
     }

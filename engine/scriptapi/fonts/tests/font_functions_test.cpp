@@ -49,6 +49,5 @@ TEST(FontFunctions, AFileThatIsNoFontChangesNothing) {
         LOGall(lenString(" ", 1), heightFont(1) > 60, heightFont(1) < 100);
         LOGerror(createFontFromImage(0, "none.png", "a"));
         LOGerror(createFont(16, "arial.ttf", 9, 9, 9, 0, 0, 0, 10, 0, 0, 0));)"),
-                ElementsAre("50 1 1", "-1: Error file none.png not found.",
-                            testing::StartsWith("0: Overbounds (createFont in OPEN) 16")));
+                ElementsAre("50 1 1", "-1: Error file none.png not found.", "0: no error"));
 }
