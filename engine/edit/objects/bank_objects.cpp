@@ -74,8 +74,9 @@ Outcome StoreReplicateIntoBank(Edit& edit, int bank) {
         return NothingToDo();
     }
     PutObject(*copy, {});
+    const bool wasGlass = IsGlass(*copy);
     copy->status = roomStatus;
-    return FillBank(edit, bank, std::move(copy));
+    return TellStoredWithout(FillBank(edit, bank, std::move(copy)), false, wasGlass);
 }
 
 Outcome StoreLodIntoBank(Edit& edit, int bank) {

@@ -50,6 +50,8 @@ TEST_F(Objects, BanksTellWhatTheyDontHold) {
     EXPECT_EQ(StoreIntoBank(edit, 1).tip, "GET FOR BANK 2");
     Mesh(Sample::crate).status = 4;
     EXPECT_EQ(StoreIntoBank(edit, 1).tip, "GET FOR BANK 2. Stored without its glass.");
+    EXPECT_EQ(StoreReplicate(edit).tip, ""); // it is placed as glass
+    EXPECT_EQ(StoreReplicateIntoBank(edit, 2).tip, "GET FOR BANK 3. Stored without its glass.");
 }
 
 TEST_F(Objects, CloudFromBankSurvivesBevelling) {
