@@ -7,16 +7,31 @@
 #include "engine/formats/model/byte_reader.h"
 #include "engine/formats/model/model_text.h"
 #include "engine/io/memory_stream.h"
+#include "platform/basics/utf8.h"
 
 namespace {
 
-constexpr size_t nameSize = 32;
+constexpr size_t nameSize = 32, longestName = nameSize - 1;
 constexpr size_t storedBoneSize = nameSize + 12, storedKeySize = 28;
 
 struct FileBone {
     int bone = -1; // of the tree; -1: it has none of this name
     Vec3 offset;
 };
+
+// Long names are cut in the file and may be equal there: then each takes a bone of its own.
+int FindBoneOfFileName(const Skeleton& tree, std::string_view name, std::vector<bool>& isTaken) {
+    int found = FindBoneOfName(tree, name);
+    for (int id = 0; id < CountBones(tree) && found < 0; id++) {
+        if (!isTaken[id] && CutUtf8(tree.bones[id].name, longestName) == name) {
+            found = id;
+        }
+    }
+    if (found >= 0) {
+        isTaken[found] = true;
+    }
+    return found;
+}
 
 // The larger of their extents along x and z, and that along y.
 struct Extents {
@@ -100,7 +115,7 @@ std::vector<uint8_t> ExportBinaryAnimation(const Skeleton& tree, AnimationRange 
     WriteInt32(file, range.end - range.start);
     for (const ListedBone& bone : bones) {
         std::array<uint8_t, nameSize> name = {};
-        tree.bones[bone.id].name.copy(reinterpret_cast<char*>(name.data()), nameSize - 1);
+        std::ranges::copy(CutUtf8(tree.bones[bone.id].name, longestName), name.begin());
         WriteBytes(file, name);
         WriteVec3(file, bone.offset);
     }
@@ -125,8 +140,9 @@ std::string ImportBinaryAnimation(std::span<const uint8_t> bytes, Skeleton& tree
         return "The file is no animation file, or it is cut short.";
     }
     std::vector<FileBone> fileBones(boneCount);
+    std::vector<bool> isTaken(tree.bones.size());
     for (FileBone& bone : fileBones) {
-        bone.bone = FindBoneOfName(tree, ModelName(file.ReadText(nameSize)));
+        bone.bone = FindBoneOfFileName(tree, ModelName(file.ReadText(nameSize)), isTaken);
         bone.offset = file.ReadVec3();
     }
 

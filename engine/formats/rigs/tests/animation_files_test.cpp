@@ -12,8 +12,10 @@ using testing::HasSubstr;
 
 // Key k moves the root by k along x, and turns the arm by angles and by a quaternion.
 Skeleton Waving(int keyCount) {
-    Skeleton tree = BuildModelSkeleton(
-        {{{"hips", -1, {0, -1, 0}}, {"lost", 0, {9, 9, 9}}, {"<a \"&\" b>", 0, {0.1f, -3, 0}}}});
+    const std::string longStart = "a name of which files cut the end: ";
+    Skeleton tree = BuildModelSkeleton({{{longStart + "hips", -1, {0, -1, 0}},
+                                         {"lost", 0, {9, 9, 9}},
+                                         {longStart + "<a \"&\" b>", 0, {0.1f, -3, 0}}}});
     RemoveChildBone(tree.bones[0], 1);
     for (int key = 0; key < keyCount; key++) {
         EditKeyPose(tree, key, 0).translation.x = static_cast<float>(key);
