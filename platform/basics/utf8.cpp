@@ -55,12 +55,31 @@ constexpr Accent accents[] = {
     {0x327, U"cçgģkķlļnņrŗsştţeȩdḑhḩ"},
     {0x328, U"aąeęiįuųoǫ"},
     {0x331, U"bḇdḏkḵlḻnṉrṟtṯzẕhẖ"},
+    {0x653, U"اآ"},
+    {0x654, U"اأوؤيئ"},
+    {0x655, U"اإ"},
     {0x3099,
      U"かがきぎくぐけげこごさざしじすずせぜそぞただちぢつづてでとどはばひびふぶへべほぼうゔゝゞカガ"
      U"キギクグケゲコゴサザシジスズセゼソゾタダチヂツヅテデトドハバヒビフブヘベホボウヴワヷヰヸヱヹ"
      U"ヲヺヽヾ"},
     {0x309A, U"はぱひぴふぷへぺほぽハパヒピフプヘペホポ"},
 };
+
+// Korean syllables are numbered by their first sound, their vowel and their last sound, if any.
+// 0: these two are no such parts.
+char32_t KoreanSyllable(char32_t start, char32_t next) {
+    constexpr char32_t firstSyllable = 0xAC00, lastSyllable = 0xD7A3, firstSound = 0x1100,
+                       vowel = 0x1161, beforeLastSounds = 0x11A7, sounds = 19, vowels = 21,
+                       endings = 28;
+    if (start - firstSound < sounds && next - vowel < vowels) {
+        return firstSyllable + ((start - firstSound) * vowels + next - vowel) * endings;
+    }
+    const bool isOpen =
+        start >= firstSyllable && start <= lastSyllable && (start - firstSyllable) % endings == 0;
+    return isOpen && next > beforeLastSounds && next < beforeLastSounds + endings
+               ? start + next - beforeLastSounds
+               : 0;
+}
 
 // 0: there is no such character.
 char32_t WithAccent(char32_t letter, char32_t mark) {
@@ -72,7 +91,7 @@ char32_t WithAccent(char32_t letter, char32_t mark) {
             }
         }
     }
-    return 0;
+    return KoreanSyllable(letter, mark);
 }
 
 char32_t SmallLetter(char32_t character) {

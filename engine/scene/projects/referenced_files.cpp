@@ -123,6 +123,14 @@ bool IsPackedWithoutFolder(const SceneProject& scene, const std::string& name,
     });
 }
 
+// Under the script's name for it, or under the one on the disk, where only the letter case differs.
+const PackedFile* FindPackedCopy(const SceneProject& scene, const ReferencedFile& file) {
+    const PackedFile* packed = FindPackedPathInAnyCase(scene, file.name);
+    const bool isCopy = packed != nullptr && (FindPackedPath(scene, file.name) == packed ||
+                                              file.path.ends_with("/" + StoredPathOf(*packed)));
+    return isCopy ? packed : nullptr;
+}
+
 // "/proc/stat": every machine has its own.
 bool IsOfSystem(const std::string& name) {
     constexpr std::array folders = {"/dev/", "/etc/", "/proc/", "/run/", "/sys/", "/usr/", "/var/"};
@@ -230,7 +238,7 @@ std::vector<std::string> PackQuotedFiles(SceneProject& scene, const ReferencedFi
                                          bool renewsPacked) {
     std::vector<std::string> unpackable;
     for (const ReferencedFile& file : referenced.files) {
-        const PackedFile* packed = FindPackedPath(scene, file.name);
+        const PackedFile* packed = FindPackedCopy(scene, file);
         if (file.isWritten || (packed != nullptr && !renewsPacked)) {
             continue;
         }
@@ -256,7 +264,7 @@ std::vector<std::string> FindDifferentFiles(const SceneProject& scene,
                                             const ReferencedFiles& referenced) {
     std::vector<std::string> names;
     for (const ReferencedFile& file : referenced.files) {
-        const PackedFile* packed = file.isWritten ? nullptr : FindPackedPath(scene, file.name);
+        const PackedFile* packed = file.isWritten ? nullptr : FindPackedCopy(scene, file);
         const std::optional<SharedBytes> data =
             packed != nullptr ? ReadFileToPack(file.path) : std::nullopt;
         if (data && *data != packed->data) {

@@ -29,6 +29,7 @@ TEST(Utf8, FoldedTextsDifferInMoreThanCase) {
     EXPECT_EQ(FoldCase("Ko\u0308ln A\u030AE\u0323\u0302 \u0418\u0306"),
               "k\u00f6ln \u00e5\u1ec7 \u0439");
     EXPECT_EQ(FoldCase("\u0301x\u0308q\u0308"), "\u0301\u1e8dq\u0308");
+    EXPECT_EQ(FoldCase("\u1112\u1161\u11AB\u1100\u1173\u11AF\u1109\u1165"), "\uD55C\uAE00\uC11C");
     EXPECT_EQ(FoldCase("@[`{\u00d7\u00f7\u0138"), "@[`{\u00d7\u00f7\u0138");
 }
 

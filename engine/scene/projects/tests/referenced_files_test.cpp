@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <fstream>
+
 #include "engine/scene/packed_files.h"
 #include "engine/scene/projects/project_writer.h"
 #include "engine/scene/scene_record.h"
@@ -121,15 +123,18 @@ TEST_F(GivenGame, KeepsPackedFilesThatItWritesUnlessTheyAreFromEarlierVersions) 
 }
 
 TEST_F(GivenGame, RenewsDifferentFilesWhereThatIsWanted) {
-    const std::string script = "load(\"b.png\"); load(\"step.wav\");";
-    Packed(script);
+    Packed("load(\"b.png\"); load(\"step.wav\");");
+    const std::string script = "load(\"B.PNG\"); load(\"step.wav\");"; // the same files
     EXPECT_THAT(FindDifferentFiles(scene, Find(script)), ElementsAre());
     ASSERT_TRUE(SaveTextFile(folder + "/b.png", "new"));
     PackQuotedFiles(scene, Find(script));
-    EXPECT_THAT(FindDifferentFiles(scene, Find(script)), ElementsAre("b.png"));
+    EXPECT_THAT(FindDifferentFiles(scene, Find(script)), ElementsAre("B.PNG"));
     PackQuotedFiles(scene, Find(script), true);
     EXPECT_THAT(FindDifferentFiles(scene, Find(script)), ElementsAre());
     EXPECT_EQ(scene.packedFiles.size(), 2u);
+    std::ofstream(folder + "/B.PNG") << "own"; // SaveTextFile would write b.png
+    PackQuotedFiles(scene, Find(script));
+    EXPECT_EQ(scene.packedFiles.size(), 3u);
 }
 
 TEST_F(GivenGame, NamesWhatIsMissing) {
