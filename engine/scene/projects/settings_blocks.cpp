@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/io/finite_numbers.h"
+#include "engine/mesh/measures.h"
 #include "engine/render/lights.h"
 #include "engine/scene/plants/vegetation_generator.h"
 #include "engine/scene/vegetation_object.h"
@@ -36,7 +37,11 @@ bool IsSmall(const SceneObjects& scene, int object, bool isAdded) {
     if (ExistingObject(scene, object, isAdded) < 0) {
         return false;
     }
-    const float radius = (isAdded ? scene.addedObjects : scene.worldObjects)[object]->radius;
+    const Object3D* shape = (isAdded ? scene.addedObjects : scene.worldObjects)[object].get();
+    if (isAdded && IsAddedObject(scene, shape->impostorIndex)) {
+        shape = scene.addedObjects[shape->impostorIndex].get();
+    }
+    const float radius = shape->radius > 0 ? shape->radius : ObjectRadius(*shape);
     return radius > 0 && radius < smallRadius;
 }
 

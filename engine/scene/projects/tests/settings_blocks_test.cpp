@@ -128,18 +128,25 @@ TEST(SettingsBlocks, WhatTheSceneKeeps) {
     EXPECT_EQ(scene.currentGroup, 0);
 }
 
+// Nobody has measured added objects yet.
 TEST(SettingsBlocks, OnlySmallObjectsAreSeenFromNearby) {
-    for (const float radius : {0.01f, 0.3f}) {
-        Project project;
-        project.header.settingsVersion = 4;
-        project.storedSettings.distance = true;
-        AddNumberedObjects(*project.scene, 1, 0);
-        project.scene->worldObjects[0]->radius = radius;
-        project.scene->selectedObjectIndex[0] = 0;
-        project.scene->orbitAngles.distance = 0.04f;
-        SceneRecord scene;
-        PlaceSettings(scene, project, {});
-        EXPECT_EQ(scene.orbitAngles.distance, radius < 0.25f ? 0.04f : 5);
+    for (const bool isAdded : {false, true}) {
+        for (const float radius : {0.01f, 0.3f}) {
+            Project project;
+            project.header.settingsVersion = 4;
+            project.storedSettings.distance = true;
+            SceneRecord& read = *project.scene;
+            AddNumberedObjects(read, 1, 1);
+            Object3D& object = *(isAdded ? read.addedObjects : read.worldObjects)[0];
+            object.vertices.resize(1);
+            object.vertices[0].x = radius;
+            read.editTargetAdded = isAdded;
+            read.selectedObjectIndex[0] = 0;
+            read.orbitAngles.distance = 0.04f;
+            SceneRecord scene;
+            PlaceSettings(scene, project, {});
+            EXPECT_EQ(scene.orbitAngles.distance, radius < 0.25f ? 0.04f : 5);
+        }
     }
 }
 
