@@ -507,9 +507,14 @@ void SyncTrackSliders(EditorProgram& program) {
     }
     const int last = AnimationKeyCount(track);
     key.param2 = previous.param2 = last;
-    // Who lets go at its end goes on from there, up to the keys of an hour and more.
-    if (last >= count.param2 && !program.input.mouseButtons[leftButton]) {
-        count.param2 = std::min(2 * last, maximumAnimationKeys);
+    // Who lets go at its end goes on from there, up to the keys of an hour and more. Short
+    // animations have the usual end again, or a pixel would be many keys.
+    if (!program.input.mouseButtons[leftButton]) {
+        int end = 500;
+        while (end <= last) {
+            end *= 2;
+        }
+        count.param2 = std::min(end, maximumAnimationKeys - 1); // the first is number 0
     }
     key.value = track.currentKey;
     previous.value = std::min(track.previousKey, last);

@@ -72,6 +72,9 @@ TEST_F(AnimationPanels, TheNumberOfKeysGoesOnBeyondTheSlidersEnd) {
     EXPECT_EQ(slider.param2, 1000);
     MoveSlider(animationTitle, countSlider, 1000);
     EXPECT_EQ(AnimationKeyCount(Scene().keyframeTrack), 1000);
+    MoveSlider(animationTitle, countSlider, 4);
+    SyncEditorPanels(program);
+    EXPECT_EQ(slider.param2, 500) << "a pixel would be many keys";
 }
 
 TEST_F(AnimationPanels, UpdatingKeepsTheKeysOfWhatMoves) {
