@@ -9,6 +9,7 @@
 #include "engine/formats/all/model_import.h"
 #include "engine/image/picture_files.h"
 #include "engine/image/slot_pictures.h"
+#include "platform/files/files.h"
 
 namespace {
 
@@ -53,7 +54,10 @@ void OpenPendingFile(EditorProgram& program, const std::string& path) {
         RunEdit(program, loadTextureCommand,
                 [path](Edit& edit) { return AddTextureFile(edit, path); });
     } else {
-        ShowMessageText(program, "Files of this kind can't be opened: " + FileNameOfPath(path));
+        const bool exists = FileExists(path) || FolderExists(path);
+        ShowMessageText(
+            program, (exists ? "Files of this kind can't be opened: " : "There is no such file: ") +
+                         FileNameOfPath(path));
     }
 }
 

@@ -761,6 +761,8 @@ TEST_F(Shell, ProjectsThatWereSavedWithoutAnEndingAreFound) {
         HandleWaitingEvents();
     }
     EXPECT_EQ(CurrentSession(program).project.path, path) << TakeMessages();
+    ProcessPendingFiles(program, {path + "1"});
+    EXPECT_EQ(TakeMessages(), "There is no such file: House 1.21");
 }
 
 TEST_F(Shell, ADroppedPictureTakesThePlaceOfTheFirstBlankTexture) {
