@@ -16,6 +16,7 @@
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/shading_switch.h"
+#include "engine/scene/morphs.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_names.h"
 #include "engine/scene/object_tables.h"
@@ -130,6 +131,17 @@ void ResetScriptValues(SceneRecord& scene) {
     std::ranges::fill(scene.addedAnimated, 1);
 }
 
+// As after opening, whatever the author looks at.
+void ShowFirstVertexKeys(SceneRecord& scene) {
+    const auto reset = [](SceneObjectState& state) {
+        state.morphKey1 = state.morphKey2 = 0;
+        state.morphBlend = 0;
+    };
+    std::ranges::for_each(scene.worldStates, reset);
+    std::ranges::for_each(scene.addedStates, reset);
+    TakeShapesOutOfBakedLight(scene);
+}
+
 // Games rely on these, whatever the editor or the project's file have set.
 void SetStartSettings(SceneRecord& scene, DrawingState& state) {
     constexpr int noReflectionMode = 31; // of SetSceneOption
@@ -206,6 +218,9 @@ void PrepareObjectsForRun(SceneRecord& scene) {
 void PrepareSceneForGame(Session& session) {
     SceneRecord& scene = *session.scenes->mainScene;
     WaitForDeferredTextures(scene);
+    if (scene.superRender) {
+        TakeShapesOutOfBakedLight(scene); // the snapshot keeps this shape
+    }
     KeepSettings(session, scene);
     SessionShare<EditedScene>(session).snapshot = TakeSnapshot(scene, {});
     ResetObjectSwapCounter();
@@ -213,6 +228,7 @@ void PrepareSceneForGame(Session& session) {
     scene.sceneLoaded = true; // scripts can make all that a new project shows
     ResetShading(scene);
     ResetScriptValues(scene);
+    ShowFirstVertexKeys(scene);
     PrepareObjectsForRun(scene);
 }
 
@@ -247,6 +263,7 @@ void RestoreAfterGameRun(Session& session, bool restoreObjects) {
         scene.keyframeTrack.animationSpeed = speed;
         scene.runFlags = runFlags;
         UpdateScene(scene);
+        TakeShapesIntoBakedLight(scene);
     }
     ParseAllNameTags(scene); // scripts change the lamps that objects carry
     RebuildObjectBuffersAll(scene);

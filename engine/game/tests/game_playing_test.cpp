@@ -6,6 +6,7 @@
 #include "engine/game/glow_pass.h"
 #include "engine/game/run_shares.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/vertex_keys.h"
 #include "engine/scene/texture_loading.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
@@ -121,6 +122,27 @@ TEST(GamePlaying, BeginsWithAllTexturesAndWhatTheTagsSay) {
     game.Run("");
     EXPECT_EQ(game.scene.textureLoading, nullptr);
     EXPECT_EQ(game.scene.addedStates[0].drawOrder, 1);
+}
+
+TEST(GamePlaying, BeginsWithTheFirstVertexKeys) {
+    TestGame game;
+    Object3D& room = *game.scene.worldObjects[0];
+    for (const float x : {0.0f, 1.0f}) {
+        room.keys.push_back(
+            {"", std::vector<KeyVertex>(room.vertices.size(), {{x, 0, 0}, {1, 0, 0}})});
+    }
+    const WorldObjectState& state = game.scene.worldStates[0];
+    for (const bool isBaked : {false, true}) {
+        game.scene.superRender = isBaked;
+        ApplyAnimationKey(room, isBaked ? 0 : 1); // baked light shows what the state names
+        game.scene.worldStates[0].morphKey1 = 1;
+        game.Start();
+        EXPECT_EQ(state.morphKey1, 0);
+        EXPECT_EQ(FindShownKey(room), 0);
+        game.Stop();
+        EXPECT_EQ(state.morphKey1, 1);
+        EXPECT_EQ(FindShownKey(*game.scene.worldObjects[0]), 1);
+    }
 }
 
 // A figure that walked out by its keys has no room, though its origin stays where it was.
