@@ -43,7 +43,7 @@ void ApplyKeyEvent(KeyTable& keys, const KeyEvent& event) {
         }
     }
     keys.capsLockOn = event.capsLockOn;
-    keys.isRepeating = event.down ? event.repeated : keys.isRepeating;
+    keys.isRepeating = event.down && event.repeated;
     AddTypedText(keys, event.text);
 }
 

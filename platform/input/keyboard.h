@@ -83,7 +83,7 @@ struct KeyTable {
     std::array<int, 4> wasdKeys{};           // the keys in the places of W, S, A and D
     int lastKeyCode = 0;
     bool capsLockOn = false;
-    bool isRepeating = false; // the last press was a repetition of a held key
+    bool isRepeating = false; // the last event was a repetition of a held key
     // Characters that nobody has taken yet, oldest first, without control characters. Clear it when
     // text entry begins.
     std::u32string typedText;

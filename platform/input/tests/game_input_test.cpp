@@ -108,6 +108,10 @@ TEST(Keyboard, RepetitionsDontPileUp) {
         ApplyKeyEvent(keys, {.key = 'W', .down = true, .repeated = repeated, .text = U"w"});
     }
     EXPECT_EQ(keys.typedText, U"ww");
+    ApplyKeyEvent(keys, {.key = 'W', .down = true, .repeated = true});
+    ApplyKeyEvent(keys, {.key = 'W'});
+    AddTypedText(keys, U"ll"); // by an input method, without a key
+    EXPECT_EQ(keys.typedText, U"wwll");
 }
 
 // Games have texts in the code page 1252, and what it lacks is left out.
