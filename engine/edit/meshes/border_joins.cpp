@@ -168,6 +168,7 @@ Outcome JunctionFaces(Edit& edit, JunctionSource sourceKind) {
     if (!AddNewObject(scene, current->added, std::move(band))) {
         return TooManyObjects(current->added);
     }
+    ObjectOf(scene, *current).booleanSource = nullptr; // it still has the replaced faces
     ReplaceMesh(scene, *current, std::move(rest));
     if (toSecond) {
         static_cast<SceneSelection&>(scene) = selection;

@@ -59,11 +59,13 @@ TEST_F(BorderJoins, ABankObjectTakesThePlaceOfFaces) {
         bench.banks->bankObjects[1] = DuplicateObject3D(*box);
         const int body = AddSolid(std::move(cube), {100, 0, 0});
         const int top = AddSolid(std::move(box), {100, -5, 0});
+        Mesh({false, body}).booleanSource = DuplicateObject3D(Mesh({false, body}));
         Select(body, top);
         scene.faceSelectMode = true;
         const int count = WorldObjectCount(scene);
         ASSERT_TRUE(IsDone(JunctionFaces(edit, source)));
         ASSERT_EQ(WorldObjectCount(scene), count + 1);
+        EXPECT_EQ(Mesh({false, body}).booleanSource, nullptr); // it has the upper side
         if (source == JunctionSource::SecondObject) {
             EXPECT_NEAR(VolumeOf({body, top, count}), 64 + 8 + 2 * (16 + 4 + 8) / 3.0, 1);
         } else {
