@@ -350,11 +350,15 @@ void ReadLongNames(MemoryReadStream& stream, Object3D&, ObjectBelongings& belong
     }
 }
 
-// Copies have only the lower byte of a vertex's bones.
+// Copies have only the lower byte of a figure's bones, and WriteWeights stores that of others.
+template <bool isFigure>
 void WriteUpperBytes(MemoryWriteStream& stream, const Object3D& mesh,
                      const ObjectBelongings& belongings) {
-    constexpr int bonesOfOneByte = 256;
-    if (belongings.skeleton != nullptr && CountBones(*belongings.skeleton) > bonesOfOneByte) {
+    const auto needsBoth = [](const ObjectVertex& vertex) {
+        return std::ranges::max(vertex.bones) > 255;
+    };
+    if ((belongings.skeleton != nullptr) == isFigure &&
+        std::ranges::any_of(mesh.vertices, needsBoth)) {
         for (const ObjectVertex& vertex : mesh.vertices) {
             for (const uint16_t bone : vertex.bones) {
                 WriteU8(stream, bone >> 8);
@@ -412,7 +416,8 @@ constexpr ObjectField objectFields[] = {
     {29, ofWorld, WriteReflectionOfLarge, ReadReflectionOfLarge},
     {30, allForms, WriteLongNames<skeleton>, ReadLongNames<skeleton>},
     {31, allForms, WriteLongNames<boneList>, ReadLongNames<boneList>},
-    {32, plainCopy, WriteUpperBytes, ReadUpperBytes},
+    {32, plainCopy, WriteUpperBytes<true>, ReadUpperBytes},
+    {33, plainCopy | plainWorldObject, WriteUpperBytes<false>, ReadUpperBytes},
 
     // An added object.
     Value<&KeptAddedState::transformSlots>(40, ofMeshAlone),

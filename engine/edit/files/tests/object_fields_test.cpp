@@ -125,7 +125,11 @@ void FillScene(SceneRecord& scene) {
     AddWorldObject(scene, MakeMorph());
     AddWorldObject(scene, MakeCloud());
     AddWorldObject(scene, MakeMesh(), MakeLargeBones());
-    scene.worldObjects[4]->vertices[0].bones = {299, 1, 256, 0};
+    AddWorldObject(scene, MakeMesh());
+    scene.worldStates[5].boneList = MakeLargeBones();
+    for (const int large : {4, 5}) {
+        scene.worldObjects[large]->vertices[0].bones = {299, 1, 256, 0};
+    }
     scene.worldObjects[4]->name = std::string(130, 'x');
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         static_cast<KeptWorldState&>(scene.worldStates[i]) = {2, true, 0, 0, true};
@@ -365,6 +369,7 @@ TEST(ObjectFields, TravelWithEachKindOfObject) {
                                  {"morph", {false, 2}},
                                  {"cloud", {false, 3}},
                                  {"large figure", {false, 4}},
+                                 {"many nodes", {false, 5}},
                                  {"added mesh", {true, 0}},
                                  {"added morph", {true, 1}},
                                  {"added cloud", {true, 2}}}) {
