@@ -202,7 +202,8 @@ bool AreThreadsLate(const Session& session) {
     constexpr double longestPause = 1, longestSave = 20; // seconds
     const ScriptState& script = *session.script;
     return SecondsAwaited(script) > longestSave ||
-           (!AreThreadsWriting(script) && SecondsSinceLastWrite() > longestPause);
+           (AreAllThreadsAwaited(script) && !AreThreadsWriting(script) &&
+            SecondsSinceLastWrite() > longestPause);
 }
 
 bool StopGameOnScriptError(Session& session) {

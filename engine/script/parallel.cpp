@@ -39,6 +39,7 @@ struct ScriptThreads {
     const ScriptProgram* pausedProgram = nullptr;     // none of its functions is run again yet
     std::string awaitedFunction;                      // by whoever ends threads
     Clock::time_point awaitedSince;                   // the first of them
+    bool awaitsAll = false;                           // not only those of one program
 };
 
 namespace {
@@ -189,6 +190,7 @@ void EndThreads(ScriptState& state, const ScriptProgram* program, bool atOnce) {
             state.keepAlive ? StopsAsked(state) > stopsAsked : Clock::now() - start >= grace;
         const std::lock_guard guard(threads.mutex);
         threads.awaitedSince = start;
+        threads.awaitsAll = program == nullptr;
         return !AskToEnd(threads, program, atOnce || isLate);
     });
     const std::lock_guard guard(threads.mutex);
@@ -383,6 +385,11 @@ bool AreThreadsWriting(const ScriptState& state) {
     return std::ranges::any_of(state.threads->records, [](const ScriptThread& thread) {
         return thread.program != nullptr && thread.writtenFiles > 0;
     });
+}
+
+bool AreAllThreadsAwaited(const ScriptState& state) {
+    const std::lock_guard guard(state.threads->mutex);
+    return state.threads->awaitsAll;
 }
 
 double SecondsAwaited(const ScriptState& state) {

@@ -72,5 +72,7 @@ std::string AwaitedFunction(const ScriptState& state);
 // A thread opens a file to write it, or closes it again. The main script's aren't counted.
 void CountWrittenFiles(const ScriptContext& caller, int change);
 bool AreThreadsWriting(const ScriptState& state);
-// Since the last end of threads began.
+// Whether the last end of threads is that of all programs.
+bool AreAllThreadsAwaited(const ScriptState& state);
+// Since it began.
 double SecondsAwaited(const ScriptState& state);

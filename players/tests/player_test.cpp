@@ -839,6 +839,27 @@ void CLOSE() { keyboardSet(401, keyState(401) + 1); }
     EXPECT_EQ(FileSize(folder.Path() + "/saved"), 2 * sizeof(int32_t));
 }
 
+// It closes a scene whose thread has more to do.
+TEST_F(Players, GamesThatWaitForAThreadGoOn) {
+    std::string error;
+    const std::string game = SaveGame("levels.ovq", R"(
+int n;
+void OPEN() {
+    secondarySceneFromString(1, "void work() { waitMS(2000); keyboardSet(400, 1); } void OPEN() { createThread(\"work\"); } void LOOP() {} void CLOSE() {}");
+    secondarySceneOPEN(1);
+}
+void LOOP() {
+    n++;
+    if (n == 2) { secondarySceneCLOSE(1); keyboardSet(401, 1); }
+}
+void CLOSE() {}
+)");
+    ASSERT_TRUE(player->Start(game, 64, 64, error)) << error;
+    EXPECT_TRUE(Play(4)) << player->error;
+    EXPECT_EQ(player->keys.keyStates[400], 1);
+    EXPECT_EQ(player->keys.keyStates[401], 1);
+}
+
 TEST_F(Players, StoredObjectsKeepTheirTexturesInTheNextProject) {
     std::string error;
     Project next =
