@@ -409,6 +409,9 @@ DialogFlow SaveShownShader(EditorProgram& program) {
         mayWrite = co_await AskQuestion(
             "Overwrite ?",
             "Are you sure you want overwrite the specified file ?\n" + FileNameOfPath(path));
+        const EffectPlace place = PlaceOfEffect(program, path);
+        mayWrite = mayWrite && KeepReplacedFiles({{path}, {place.isCopy ? place.beside : ""}},
+                                                 FolderOfReplaced(program.folders.backups));
     }
     if (mayWrite) {
         WriteShownShader(program, path);

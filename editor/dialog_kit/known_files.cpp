@@ -35,15 +35,8 @@ DialogFlow AskAndKeep(std::vector<KnownFile> files, std::string backups,
     }
     const std::string folder = FolderOfReplaced(backups);
     const std::string question = files.empty() ? "" : ReplacingQuestion(paths, folder);
-    bool mayReplace = co_await AskQuestion("Attention", question, "Replace");
-    for (size_t i = 0; i < files.size() && mayReplace; i++) {
-        mayReplace = !KeepReplacedFile(files[i].path, folder).empty();
-        if (!mayReplace) {
-            ShowMessage({.text = "Nothing was saved, since the old file can't be copied: " +
-                                 files[i].path});
-        }
-    }
-    answered(mayReplace);
+    const bool mayReplace = co_await AskQuestion("Attention", question, "Replace");
+    answered(mayReplace && KeepReplacedFiles(files, folder));
 }
 
 } // namespace
@@ -92,6 +85,17 @@ std::string KeepReplacedFile(const std::string& path, const std::string& folder)
         }
     }
     return {};
+}
+
+bool KeepReplacedFiles(const std::vector<KnownFile>& files, const std::string& folder) {
+    for (const KnownFile& file : files) {
+        if (HasChangedSince(file) && KeepReplacedFile(file.path, folder).empty()) {
+            ShowMessage(
+                {.text = "Nothing was saved, since the old file can't be copied: " + file.path});
+            return false;
+        }
+    }
+    return true;
 }
 
 void RemoveOldReplacedFiles(const std::string& backups) {

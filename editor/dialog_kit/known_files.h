@@ -33,4 +33,6 @@ std::string ReplacingQuestion(std::string_view paths, std::string_view folder);
 // Returns the copy's folder: this one or, if it is read-only or full, one of its name beside the
 // file. Empty: it can't be copied.
 std::string KeepReplacedFile(const std::string& path, const std::string& folder);
+// Those that have changed. False: one can't be copied, which the user is told.
+bool KeepReplacedFiles(const std::vector<KnownFile>& files, const std::string& folder);
 void RemoveOldReplacedFiles(const std::string& backups);

@@ -42,10 +42,11 @@ struct SavedJournal {
 DialogFlow SaveJournalText(EditorProgram& program, std::string text) {
     const std::string path = JoinPath(WorkFolder(CurrentSession(program).project), "script.txt");
     KnownFile& saved = CurrentEditor(program).shares.Get<SavedJournal>().file;
-    const bool mayWrite = saved.path == path
-                              ? co_await AskToReplace({saved}, program.folders.backups)
-                              : co_await AskToOverwrite(path);
-    if (!mayWrite) {
+    const bool isKnown = saved.path == path;
+    const bool mayWrite = isKnown ? co_await AskToReplace({saved}, program.folders.backups)
+                                  : co_await AskToOverwrite(path);
+    if (!mayWrite ||
+        (!isKnown && !KeepReplacedFiles({{path}}, FolderOfReplaced(program.folders.backups)))) {
         co_return;
     }
     const bool isSaved = SaveTextFile(path, text);

@@ -28,13 +28,14 @@ struct KeptBanks {
 };
 
 // Another editor may have stored an object there since. False: it can't be kept.
-bool KeepBankOfOthers(EditorProgram& program, const KnownFile& file, int bank) {
+bool KeepBankOfOthers(EditorProgram& program, KnownFile& file, int bank) {
     if (!HasChangedSince(file) || FileSize(file.path) == 0) { // it was emptied
         return true;
     }
     const std::string folder =
         KeepReplacedFile(file.path, FolderOfReplaced(program.folders.backups));
     if (!folder.empty()) {
+        file = KnowFile(file.path); // one copy is enough, however often the bank is tried again
         ShowMessageText(program, "Another editor had stored an object in bank " +
                                      std::to_string(bank + 1) + ". Its file is now in the folder " +
                                      folder);

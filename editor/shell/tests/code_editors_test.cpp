@@ -420,6 +420,20 @@ TEST_F(CodeEditors, AnEffectThatAnotherTabHasSavedIsNotReplacedUnasked) {
     EXPECT_EQ(ReadTextFile(JoinPath(program.folders.backups, copies + "/stripes.shd")), "theirs");
 }
 
+TEST_F(CodeEditors, AnEffectThatWasNeverOpenedIsCopiedBeforeItIsReplaced) {
+    const std::string path = folder.Path() + "/shader.shd";
+    ASSERT_TRUE(SaveTextFile(path, "theirs"));
+    EffectEditor& effect = *CurrentEditor(program).effects;
+    effect.currentEffectFilePath = path;
+    effect.text = "mine";
+    SaveShownShader(program);
+    ASSERT_NE(TopDialog(), nullptr);
+    TopDialog()->Press(TopDialog()->IdOf("Ok"));
+    EXPECT_EQ(ReadTextFile(path), "mine");
+    const std::string copies = ListFolder(program.folders.backups).value().back().name;
+    EXPECT_EQ(ReadTextFile(JoinPath(program.folders.backups, copies + "/shader.shd")), "theirs");
+}
+
 // The pointer may rest there while the user types code.
 TEST_F(CodeEditors, NamesOfEffectsAreEditedAfterAClick) {
     Press(F(4));

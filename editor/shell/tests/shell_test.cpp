@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
+#include <csignal>
 #include <filesystem>
 #include <thread>
 
@@ -1213,4 +1215,26 @@ TEST_F(Shell, WritesABankAgainThatHadNoRoom) {
     program.folders.data = folder.Path();
     WriteBankFiles(program, true);
     EXPECT_NE(ReadObjectBank(folder.Path(), 0), nullptr);
+
+    // Each try would copy what another editor has stored there, and so push out older copies.
+    Object3D theirs;
+    CreateBoxMesh(theirs, 9, 9, 9);
+    ASSERT_TRUE(WriteObjectBank(folder.Path(), 0, theirs));
+    bank = std::make_unique<Object3D>();
+    CreateTorusMesh(*bank, 0.8f, 0.2f, 64);
+    const auto usualHandler = std::signal(SIGXFSZ, SIG_IGN);
+    rlimit usual = {};
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit full = {std::filesystem::file_size(BankPath(folder.Path(), 0)), usual.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    TakeMessages();
+    WriteBankFiles(program);
+    const std::string first = TakeMessages();
+    WriteBankFiles(program, true);
+    const std::string second = TakeMessages();
+    setrlimit(RLIMIT_FSIZE, &usual);
+    std::signal(SIGXFSZ, usualHandler);
+    EXPECT_NE(first.find("Another editor"), std::string::npos) << first;
+    EXPECT_NE(first.find("could not be saved"), std::string::npos) << first;
+    EXPECT_EQ(second, "");
 }
