@@ -57,6 +57,8 @@ Outcome CutLocally(Edit& edit, bool twice) {
             }
         }
         for (int i = 0; i < count; i++) {
+            // It still has what was cut away.
+            ObjectOf(later.scene, work.objects[i]).booleanSource = nullptr;
             ReplaceMesh(later.scene, work.objects[i], std::move(work.results[i]));
         }
         JournalLine(later, work.twice ? "CUT LOCAL TWICE" : "CUT LOCAL");

@@ -333,7 +333,8 @@ Outcome PlacePieces(Edit& edit, BooleanWork& work) {
     return outcome;
 }
 
-// Whether all open edges of one object lie on those of the other one, as a subtraction leaves them.
+// Whether all open edges of one object lie on those of the other one, as additions and subtractions
+// leave them.
 bool CloseEachOther(const VolumePair& pair, const SceneRecord& scene, const Vec3& point) {
     constexpr float toleranceOfSize = 1e-3f;
     struct Border {
@@ -402,7 +403,8 @@ Outcome BooleanOperation(Edit& edit, const BooleanOptions& options) {
     const Vec3 point = PointNear(ObjectOf(scene, pair->current));
     if (options.kind == VolumeBoolean::Sub && CloseEachOther(*pair, scene, point)) {
         return Refused(
-            "One object is the wall of the other one's hole already. \"Merge\" joins them.");
+            "The two objects close each other's holes already. \"Merge\" joins them. To subtract "
+            "one from the other anew, undo first what cut them.");
     }
     BooleanWork work = {.options = options,
                         .operands = {MakeOperand(scene, pair->current, bySelectedFaces, point),

@@ -82,9 +82,15 @@ TEST_F(BorderJoins, FusedBallsEncloseOneVolume) {
     const int first = AddSolid(std::move(a), {100, 0, 0});
     const int second = AddSolid(std::move(b), {102.7f, 0.4f, 0});
     Select(first, second);
+    for (const int ball : {first, second}) {
+        Mesh({false, ball}).booleanSource = DuplicateObject3D(Mesh({false, ball}));
+    }
     const int junction = WorldObjectCount(scene);
     const Outcome outcome = RunToEnd(edit, [](Edit& run) { return FusionMerge(run, false); });
     ASSERT_EQ(outcome.message, "");
+    for (const int ball : {first, second}) {
+        EXPECT_EQ(Mesh({false, ball}).booleanSource, nullptr); // it has what the balls share
+    }
     EXPECT_NEAR(std::abs(VolumeOf({first, second, junction})), 61, 3);
     EXPECT_EQ(CurrentObject(scene), (ObjectRef{false, first}));
 }

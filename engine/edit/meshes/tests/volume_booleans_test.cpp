@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/meshes/mesh_cuts.h"
 #include "engine/geometry/surface.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
@@ -150,6 +151,16 @@ TEST_F(VolumeBooleans, GhostsCutFurtherObjects) {
             Measure({&Mesh({false, first}), &Mesh({false, second}), &Mesh({false, third})}).volume,
             -176, 1e-3);
     }
+}
+
+// Its ghost would go on cutting where the local cut has taken something away.
+TEST_F(VolumeBooleans, LocalCutsLeaveNoGhost) {
+    const int first = AddCube({100, 0, 0}, solidStatus), second = AddCube({102, 2, 2}, solidStatus);
+    Select(first, second);
+    ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) { return BooleanOperation(run, {}); })));
+    Select(first, AddCube({98, -2, -2}, solidStatus));
+    ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) { return CutLocally(run, false); })));
+    EXPECT_EQ(Mesh({false, first}).booleanSource, nullptr);
 }
 
 // The cube closes the hole that it has left: taken out again, most of the ball would go. So it is
