@@ -325,19 +325,23 @@ TEST_F(ProjectOpeningTest, BakedLightIsSavedUntilAMergeEndsIt) {
     const std::string path = JoinPath(cache.Path(), "baked.ovq");
     Project project = MakeProject({});
     project.scene->superRender = true;
+    project.scene->lightmapSize = 32;
     std::string error;
     ASSERT_TRUE(SaveProjectFile(project, path, {}, error)) << error;
     ASSERT_TRUE(OpenProjectNow(program, path, error)) << error;
-    for (const char* before : {"in its light", "in the working view", "merged"}) {
+    for (const char* before :
+         {"in its light", "in the working view", "without lightmaps", "merged"}) {
         SCOPED_TRACE(before);
         const bool isMerged = before == std::string("merged");
+        const bool withLightmaps = before != std::string("without lightmaps");
         Scene().superRender = before == std::string("in its light");
         ASSERT_TRUE(!isMerged || Show(MakeProject({"chair"}), {.merge = true}));
-        ASSERT_TRUE(SaveProjectNow(program, path, {}, error)) << error;
+        ASSERT_TRUE(SaveProjectNow(program, path, {.lightmaps = withLightmaps}, error)) << error;
         EXPECT_EQ(ReadProjectSummary(path, error).value().header.worldPrecalcVersion == 0,
                   isMerged);
         ASSERT_TRUE(OpenProjectNow(program, path, error)) << error;
         EXPECT_EQ(Scene().superRender, !isMerged);
+        EXPECT_EQ(Scene().lightmapSize, 32);
     }
 }
 

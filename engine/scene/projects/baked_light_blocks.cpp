@@ -386,7 +386,9 @@ void PlaceLightmaps(SceneRecord& scene, Project& project, const ProjectPlacement
     if (!placement.bakedLight || tiles.empty()) {
         return;
     }
-    scene.lightmapSize = project.lightmaps.tileSize;
+    if (project.header.lightmapSize == 0) {
+        scene.lightmapSize = project.lightmaps.tileSize;
+    }
     const int count = static_cast<int>(tiles.size());
     if (project.header.worldPrecalcVersion > firstTileNumbers && count <= defaultLightmapCount) {
         ResetDefaultLightmaps(scene);

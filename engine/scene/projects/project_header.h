@@ -67,6 +67,7 @@ struct ProjectHeader {
     int shadersMethod = 0;
     int viewerOptions = 0; // bits 0 to 3: heights from textures; 4 to 7: pixels stay in memory
     int shownShadows = 0;  // that the editor's user has chosen; older programs write 0
+    int lightmapSize = 0;  // texels a side of a whole tile; older programs write 0
 
     std::array<uint8_t, 3> reserved = {}; // kept as they are
 };

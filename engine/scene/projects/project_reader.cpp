@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/render/lightmap_atlas.h"
 #include "engine/scene/projects/added_object_block.h"
 #include "engine/scene/projects/baked_light_blocks.h"
 #include "engine/scene/projects/closing_blocks.h"
@@ -238,6 +239,9 @@ void TakeHeaderSettings(SceneRecord& scene, const ProjectHeader& header) {
     scene.shadersMethod.fill(std::clamp(static_cast<int>(header.shadersMethod), 0, 3));
     scene.glowTextures = header.fullTexturesForGlow != 0;
     scene.runFlags = header.runFlags;
+    if (header.lightmapSize > 0 && header.lightmapSize <= lightmapPageSize) {
+        scene.lightmapSize = header.lightmapSize;
+    }
     scene.bumpMode = header.precalcCopyMode;
     scene.bumpFromTexture = header.viewerOptions & 15;
     scene.keepTexturePixels = header.viewerOptions >> 4 != 0 ? keepAllPixels : 0;

@@ -344,6 +344,7 @@ ProjectHeader MakeProjectHeader(const SceneRecord& scene, const ProjectSaveOptio
     header.highPrecision = scene.precisionMode;
     header.runFlags = scene.runFlags;
     header.fullTexturesForGlow = scene.glowTextures;
+    header.lightmapSize = scene.lightmapSize;
     header.shadersMethod = scene.shadersMethod[0];
     header.viewerOptions =
         (scene.bumpFromTexture & 15) | (scene.keepTexturePixels != 0 ? 1 << 4 : 0);
