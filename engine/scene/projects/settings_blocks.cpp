@@ -32,17 +32,19 @@ int ExistingObject(const SceneObjects& scene, int object, bool isAdded) {
     return exists ? object : -1;
 }
 
-bool IsSmall(const SceneObjects& scene, int object, bool isAdded) {
-    constexpr float smallRadius = 0.25f;
+// How near the eye may have been when the project was saved: small objects are seen from anywhere,
+// larger ones from outside.
+float NearestStoredEye(const SceneObjects& scene, int object, bool isAdded) {
+    constexpr float usualNearest = 1, smallRadius = 0.5f;
     if (ExistingObject(scene, object, isAdded) < 0) {
-        return false;
+        return usualNearest;
     }
     const Object3D* shape = (isAdded ? scene.addedObjects : scene.worldObjects)[object].get();
     if (isAdded && IsAddedObject(scene, shape->impostorIndex)) {
         shape = scene.addedObjects[shape->impostorIndex].get();
     }
     const float radius = shape->radius > 0 ? shape->radius : ObjectRadius(*shape);
-    return radius > 0 && radius < smallRadius;
+    return radius <= 0 ? usualNearest : radius < smallRadius ? 0 : std::min(radius, usualNearest);
 }
 
 // ---- View
@@ -325,9 +327,8 @@ void PlaceSettings(SceneRecord& scene, Project& project, const ProjectPlacement&
     orbit.yaw = stored.yaw ? read.orbitAngles.yaw : orbit.yaw;
     orbit.pitch = stored.pitch ? read.orbitAngles.pitch : orbit.pitch;
     orbit.distance = stored.distance ? read.orbitAngles.distance : orbit.distance;
-    // Only small objects are seen from so near.
     const float nearest =
-        IsSmall(read, scene.selectedObjectIndex[0], scene.editTargetAdded) ? 0.0f : 1.0f;
+        NearestStoredEye(read, scene.selectedObjectIndex[0], scene.editTargetAdded);
     orbit.distance = orbit.distance >= nearest ? orbit.distance : 5;
     scene.staticFrames = stored.staticFrames ? read.staticFrames : scene.staticFrames;
 

@@ -131,7 +131,11 @@ TEST(SettingsBlocks, WhatTheSceneKeeps) {
 // Nobody has measured added objects yet.
 TEST(SettingsBlocks, OnlySmallObjectsAreSeenFromNearby) {
     for (const bool isAdded : {false, true}) {
-        for (const float radius : {0.01f, 0.3f}) {
+        struct Case {
+            float radius, saved, opened;
+        };
+        for (const auto& [radius, saved, opened] :
+             {Case{0.01f, 0.04f, 0.04f}, {0.4f, 0.6f, 0.6f}, {0.7f, 0.8f, 0.8f}, {0.7f, 0.6f, 5}}) {
             Project project;
             project.header.settingsVersion = 4;
             project.storedSettings.distance = true;
@@ -142,10 +146,10 @@ TEST(SettingsBlocks, OnlySmallObjectsAreSeenFromNearby) {
             object.vertices[0].x = radius;
             read.editTargetAdded = isAdded;
             read.selectedObjectIndex[0] = 0;
-            read.orbitAngles.distance = 0.04f;
+            read.orbitAngles.distance = saved;
             SceneRecord scene;
             PlaceSettings(scene, project, {});
-            EXPECT_EQ(scene.orbitAngles.distance, radius < 0.25f ? 0.04f : 5);
+            EXPECT_EQ(scene.orbitAngles.distance, opened);
         }
     }
 }
