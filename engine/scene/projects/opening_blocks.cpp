@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <map>
 
 #include "engine/io/finite_numbers.h"
 #include "platform/basics/utf8.h"
@@ -55,25 +56,22 @@ struct StoredLink {
 };
 
 // Parents with more children than a stored link holds get several.
-void AddToStoredLinks(std::vector<StoredLink>& stored, const ObjectLink& link, int sign) {
-    const auto hasRoom = [&](const StoredLink& candidate) {
-        return candidate.parent == link.parent && candidate.sign == sign &&
-               candidate.children.size() < maximumLinkChildren;
-    };
-    auto target = std::ranges::find_if(stored, hasRoom);
-    if (target == stored.end()) {
-        target = stored.insert(target, {link.parent, sign, {}});
-    }
-    target->children.push_back(&link);
-}
-
 std::vector<StoredLink> LinksToStore(const SceneLinks& scene) {
     std::vector<StoredLink> stored;
+    std::map<std::pair<int, int>, size_t> lastOf; // by parent and sign
+    const auto add = [&](const ObjectLink& link, int sign) {
+        const auto [last, isNew] = lastOf.try_emplace({link.parent, sign}, stored.size());
+        if (isNew || stored[last->second].children.size() == maximumLinkChildren) {
+            last->second = stored.size();
+            stored.push_back({link.parent, sign, {}});
+        }
+        stored[last->second].children.push_back(&link);
+    };
     for (const ObjectLink& link : scene.addedLinks) {
-        AddToStoredLinks(stored, link, 0);
+        add(link, 0);
     }
     for (const WorldObjectLink& link : scene.worldLinks) {
-        AddToStoredLinks(stored, link, link.sign < 0 ? -1 : 1);
+        add(link, link.sign < 0 ? -1 : 1);
     }
     return stored;
 }
@@ -254,7 +252,11 @@ bool ReadLinks(ProjectReader& reader) {
 bool WriteLinks(ProjectWriter& writer) {
     if (writer.header.linksVersion != 0) {
         const std::vector<StoredLink> links = LinksToStore(writer.scene);
-        WriteStoredLinks(writer.file, std::span(links).first(std::min(links.size(), mostLinks)));
+        const size_t count = std::min(links.size(), mostLinks);
+        WriteStoredLinks(writer.file, std::span(links).first(count));
+        MemoryWriteStream further;
+        WriteStoredLinks(further, std::span(links).subspan(count));
+        writer.furtherLinks = std::move(further.bytes);
     }
     return true;
 }
@@ -271,13 +273,13 @@ bool ReadRest(ProjectReader& reader) {
 }
 
 bool WriteRest(ProjectWriter& writer) {
-    const std::vector<StoredLink> links = LinksToStore(writer.scene);
     const std::string& description = writer.scene.description;
     const bool hasObjects = writer.header.worldObjectsVersion != 0;
-    if (hasObjects && (links.size() > mostLinks || description.size() >= descriptionSize)) {
+    if (hasObjects &&
+        (writer.furtherLinks.size() > sizeof(int32_t) || description.size() >= descriptionSize)) {
         WriteInt32(writer.file, restMark);
         WriteString(writer.file, description);
-        WriteStoredLinks(writer.file, std::span(links).subspan(std::min(links.size(), mostLinks)));
+        WriteBytes(writer.file, writer.furtherLinks);
     }
     return true;
 }

@@ -264,6 +264,10 @@ bool CheckStoredCount(ProjectReader& reader, const MemoryReadStream& stream, int
         static_cast<uint64_t>(count) <= BytesLeft(stream) / std::max<size_t>(bytesEach, 1)) {
         return true;
     }
+    if (stream.failed || (count >= 0 && count <= limit)) {
+        return RefuseProject(reader, "The project is damaged: it ends before all " +
+                                         std::string(ofWhat) + " are read.");
+    }
     return RefuseProject(
         reader, "The project is damaged: " + std::to_string(count) + " " + std::string(ofWhat) +
                     " are announced, and there is room for " + std::to_string(limit) + ".");

@@ -64,10 +64,11 @@ struct ProjectWriter {
     const ProjectLightmaps& lightmaps;
     const ProjectSaveOptions& options;
     ProjectHeader header;
-    MemoryWriteStream file;       // what isn't on disk yet
-    FileWriter* target = nullptr; // null: all stays in `file`
-    ProjectSeal seal;             // of what is on disk
-    std::string error;            // empty: all is well
+    MemoryWriteStream file;            // what isn't on disk yet
+    FileWriter* target = nullptr;      // null: all stays in `file`
+    ProjectSeal seal;                  // of what is on disk
+    std::vector<uint8_t> furtherLinks; // for WriteRest: their count, and those without room before
+    std::string error;                 // empty: all is well
 };
 
 // What the header tells of the scene with these options. Textures must be prepared.

@@ -86,8 +86,12 @@ TEST(ProjectReader, CountsThatCannotBe) {
     ProjectReader reader;
     reader.file.data = std::vector<uint8_t>(100);
     EXPECT_TRUE(CheckStoredCount(reader, reader.file, 25, 4, 30, "things"));
-    for (const int64_t count : {-1, 26, 31}) {
+    for (const auto& [count, reason] :
+         {std::pair{-1, "-1 things are announced, and there is room for 30."},
+          {26, "it ends before all things are read."},
+          {31, "31 things are announced, and there is room for 30."}}) {
+        reader.error.clear();
         EXPECT_FALSE(CheckStoredCount(reader, reader.file, count, 4, 30, "things")) << count;
+        EXPECT_EQ(reader.error, std::string("The project is damaged: ") + reason);
     }
-    EXPECT_NE(reader.error.find("things"), std::string::npos);
 }
