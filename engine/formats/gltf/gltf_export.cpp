@@ -108,7 +108,7 @@ Json WritePrimitive(GltfWriting& writing, std::vector<int> corners) {
         corner =
             static_cast<int>(std::lower_bound(used.begin(), used.end(), corner) - used.begin());
     }
-    std::vector<Vec3> positions;
+    std::vector<Vec3> positions, normals;
     std::vector<Vec2> maps;
     std::vector<std::array<uint16_t, 4>> joints;
     std::vector<std::array<float, 4>> weights;
@@ -121,9 +121,12 @@ Json WritePrimitive(GltfWriting& writing, std::vector<int> corners) {
         }
         targets.push_back({{"POSITION", AddPositions(writing, offsets)}});
     }
+    constexpr Vec3 up = {0, -1, 0}; // for what has no direction: the format wants a length of 1
     for (const int i : used) {
         const ObjectVertex& vertex = writing.model.object.vertices[i];
         positions.push_back(ToFile(Position(vertex)));
+        normals.push_back(ToFile(vertex.normal == Vec3() ? up : vertex.normal));
+        Vec3Normalize(normals.back());
         maps.push_back({vertex.u, vertex.v});
         if (!writing.joints.empty()) {
             const ObjectVertex bound = BoundToJoints(writing, vertex);
@@ -133,6 +136,9 @@ Json WritePrimitive(GltfWriting& writing, std::vector<int> corners) {
     }
     Json attributes;
     attributes["POSITION"] = AddPositions(writing, positions);
+    // Without them, readers show each face flat.
+    attributes["NORMAL"] =
+        AddAccessor(writing, normals, "VEC3", GltfComponent::Float, holdsVertices);
     attributes["TEXCOORD_0"] =
         AddAccessor(writing, maps, "VEC2", GltfComponent::Float, holdsVertices);
     if (!joints.empty()) {

@@ -71,7 +71,8 @@ std::vector<ModelFile> WriteObjFile(const ModelScene& scene, std::string_view fi
         for (const ObjectVertex& vertex : object.vertices) {
             text << "vt " << FlipMap({vertex.u, vertex.v}) << '\n';
         }
-        text << '\n';
+        // Vertices stand apart along hard edges, so all faces are of one smoothing group.
+        text << "\ns 1\n";
         for (const ObjectFace& face : object.faces) {
             if (withTextures && lastTexture != face.nt) {
                 text << "usemtl tex" << materials[face.nt] << '\n';

@@ -182,6 +182,7 @@ TEST(Gltf, SkinnedObjectComesBackInEveryPose) {
         vertex.bones = {1, 0, 1, 0};
         vertex.weights = {0.25f, vertex.z / 6, 0.75f - vertex.z / 6, 0};
     }
+    ComputeMissingNormals(object);
     const ModelJoint joints[] = {{"\"hand\"", 1, {0, 1, 1}}, {"arm", -1, {0.5f, 0, 0}}};
     scene.nodes[0].skeleton = std::make_unique<Skeleton>(BuildModelSkeleton(joints));
     Skeleton& skeleton = *scene.nodes[0].skeleton;
@@ -205,6 +206,7 @@ TEST(Gltf, SkinnedObjectComesBackInEveryPose) {
         ExpectSameModel(read, scene);
         const ModelNode& node = read.nodes.at(0);
         EXPECT_EQ(node.name, "SKIN(my arm_0)");
+        EXPECT_EQ(VertexCount(*node.object), VertexCount(object)); // flat faces would need more
         EXPECT_EQ(node.skeleton->bones.at(1).name, "\"hand\"");
         EXPECT_EQ(read.textures.at(0).path, "textures/diffuse0.png");
         for (int i = 0; i < 4 * (lastKey + 1); i++) {
