@@ -4,6 +4,7 @@
 #include <cassert>
 
 #include "engine/mesh/mesh_claims.h"
+#include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 
 void ApplyAnimationKey(Object3D& object, int key) {
@@ -15,6 +16,9 @@ void ApplyAnimationKey(Object3D& object, int key) {
         vertex.y = shape[i].position.y;
         vertex.z = shape[i].position.z;
         vertex.normal = shape[i].normal;
+    }
+    for (ObjectFace& face : object.faces) {
+        ComputeFaceNormal(face, object);
     }
     object.changed = true;
 }

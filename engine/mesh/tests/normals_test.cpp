@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "engine/mesh/tests/mesh_fixtures.h"
+#include "engine/mesh/vertex_keys.h"
 #include "engine/shapes/primitives.h"
 #include "engine/shapes/spheres.h"
 
@@ -104,6 +105,17 @@ TEST(VertexNormals, OfKeys) {
     ComputeSmoothVertexNormals(fold);
     EXPECT_EQ(fold.vertices[2].y, 1);
     ExpectNear(fold.vertices[2].normal, {0, 0, -1});
+}
+
+// Selections by direction go by them.
+TEST(FaceNormals, AreThoseOfTheShownKey) {
+    Object3D fold = MakeFold();
+    AddKey(fold, 1);
+    AddKey(fold, -1);
+    ComputeVertexNormals(fold);
+    const Vec3 before = fold.faces[0].normal;
+    ApplyAnimationKey(fold, 1);
+    ExpectNear(fold.faces[0].normal, before * -1);
 }
 
 TEST(SmoothNormals, AreSharedAcrossSeams) {
