@@ -4,6 +4,8 @@
 #include <array>
 #include <cstdio>
 #include <filesystem>
+#include <map>
+#include <set>
 
 #include "engine/io/checksum.h"
 #include "platform/basics/joined_text.h"
@@ -99,14 +101,24 @@ bool KeepReplacedFiles(const std::vector<KnownFile>& files, const std::string& f
 }
 
 void RemoveOldReplacedFiles(const std::string& backups) {
-    constexpr size_t kept = 10;
-    std::vector<FolderEntry> folders =
+    constexpr int kept = 10;
+    std::vector<FolderEntry> entries =
         ListFolder(backups).value_or(std::vector<FolderEntry>()); // by name, thus by time
-    std::erase_if(folders, [](const FolderEntry& entry) {
-        return !entry.isFolder || !entry.name.starts_with(replacedPrefix);
-    });
-    for (size_t i = 0; i + kept < folders.size(); i++) {
-        std::error_code error;
-        std::filesystem::remove_all(JoinPath(backups, folders[i].name), error);
+    std::ranges::reverse(entries);
+    std::map<std::string, int> newest; // how many folders with such files were seen
+    for (const FolderEntry& entry : entries) {
+        if (!entry.isFolder || !entry.name.starts_with(replacedPrefix)) {
+            continue;
+        }
+        const std::string folder = JoinPath(backups, entry.name);
+        std::set<std::string> kinds = {""}; // of any: it may be filled just now
+        for (const FolderEntry& file : ListFolder(folder).value_or(std::vector<FolderEntry>())) {
+            kinds.insert(FileExtensionUpper(file.name));
+        }
+        if (std::ranges::count_if(
+                kinds, [&](const std::string& kind) { return newest[kind]++ < kept; }) == 0) {
+            std::error_code error;
+            std::filesystem::remove_all(folder, error);
+        }
     }
 }

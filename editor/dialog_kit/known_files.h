@@ -2,7 +2,8 @@
 
 // Files that are open here while another program, or another tab, may write them, too. What others
 // have written is never replaced unasked, nor without a copy. Copies of one moment lie in a folder
-// of their own among the backups, "replaced 2026-12-28 18.40.55"; the newest ones stay.
+// of their own among the backups, "replaced 2026-12-28 18.40.55". The newest ones of each kind of
+// file stay, so that effects never push out a project.
 
 #include <cstdint>
 #include <optional>

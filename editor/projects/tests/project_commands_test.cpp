@@ -27,6 +27,7 @@
 #include "engine/scene/tests/scene_fixture.h"
 #include "engine/session/game_run.h"
 #include "engine/session/lightning.h"
+#include "platform/basics/joined_text.h"
 #include "platform/files/files.h"
 #include "platform/ui/application.h"
 #include "platform/ui/dialog.h"
@@ -529,8 +530,13 @@ TEST_F(ProjectOpeningTest, OnlyTheNewestCopiesOfOthersWorkStay) {
     setenv("QT_QPA_PLATFORM", "offscreen", 1);
     Application application("test");
     const std::string backups = program.folders.backups;
+    const auto keepOld = [&](const std::string& path) {
+        return MakeFolder(FolderOfPath(path)) && SaveTextFile(path, "theirs");
+    };
+    const std::string oldEffect = JoinPath(backups, "replaced 2019-12-31/sea.shd");
+    ASSERT_TRUE(keepOld(oldEffect));
     for (int day = 10; day < 25; day++) {
-        ASSERT_TRUE(MakeFolder(JoinPath(backups, "replaced 2020-01-" + std::to_string(day))));
+        ASSERT_TRUE(keepOld(JoinPath(backups, Joined("replaced 2020-01-", day, "/a.ovq"))));
     }
     const auto save = [&](const char* name) {
         ShowSaveDialog(program);
@@ -544,7 +550,8 @@ TEST_F(ProjectOpeningTest, OnlyTheNewestCopiesOfOthersWorkStay) {
     };
     ASSERT_TRUE(SaveTextFile(JoinPath(cache.Path(), "a.ovq"), "theirs"));
     save("a.ovq");
-    EXPECT_EQ(ListFolder(backups)->size(), 10u);
+    EXPECT_EQ(ListFolder(backups)->size(), 11u);
+    EXPECT_TRUE(FileExists(oldEffect)) << "projects have pushed it out";
     EXPECT_TRUE(FolderExists(JoinPath(backups, "replaced 2020-01-16")));
 
     // Those that the tab has written itself get no folders.
