@@ -12,6 +12,7 @@
 #include "editor/projects/effect_files.h"
 #include "editor/state/editor_program.h"
 #include "engine/game/scene_services.h"
+#include "engine/io/checksum.h"
 #include "engine/render/effect_kinds.h"
 #include "engine/scene/packed_files.h"
 #include "engine/scene/scene_record.h"
@@ -300,11 +301,25 @@ std::vector<KnownFile> FilesOfShownShader(EditorProgram& program) {
     return files;
 }
 
-// A packed effect and the file beside the project stay the same.
-void SaveInProject(EditorProgram& program, const std::string& path, const CodeFile& file) {
+// Before another effect takes the place of the file, of that beside the project and of the packed
+// one. False: one can't be copied, which the user is told.
+bool KeepReplacedEffects(EditorProgram& program, const std::string& path) {
+    const std::string folder = FolderOfReplaced(program.folders.backups);
+    const EffectPlace place = PlaceOfEffect(program, path);
+    if (!KeepReplacedFiles({{path}, {place.isCopy ? place.beside : ""}}, folder)) {
+        return false;
+    }
+    const PackedFile* packed = FindPackedPath(CurrentScene(program), place.name);
+    const bool isKept = packed == nullptr || ChecksumOf(packed->data) == ChecksumOfFile(path);
+    // It takes the file's place first, to be copied like one. If it can't, nothing will be saved.
+    return isKept || !SaveWholeFile(path, packed->data) || KeepReplacedFiles({{path}}, folder);
+}
+
+// A packed effect and the file beside the project stay the same. False: that file can't be written.
+bool SaveInProject(EditorProgram& program, const std::string& path, const CodeFile& file) {
     const EffectPlace place = PlaceOfEffect(program, path);
     if (place.name.empty()) {
-        return;
+        return true;
     }
     std::vector<PackedFile>& files = CurrentScene(program).packedFiles;
     auto packed =
@@ -316,17 +331,17 @@ void SaveInProject(EditorProgram& program, const std::string& path, const CodeFi
         packed = files.insert(packed, PackedFile{place.name, {}});
     }
     if (packed == files.end()) {
-        return;
+        return true;
     }
     packed->data = ReadLargeFile(path).value_or(packed->data);
     CurrentSession(program).project.hasChanges = true;
+    bool isSaved = true;
     if (place.isCopy) {
         packed->extracted = {path, packed->data};
-        if (FileExists(place.beside)) {
-            static_cast<void>(SaveCodeFile(place.beside, file));
-        }
+        isSaved = !FileExists(place.beside) || SaveCodeFile(place.beside, file);
     }
     NoteFileBeside(*packed, ProjectFolder(CurrentSession(program).project));
+    return isSaved;
 }
 
 void WriteShownShader(EditorProgram& program, const std::string& path) {
@@ -346,8 +361,12 @@ void WriteShownShader(EditorProgram& program, const std::string& path) {
     Shader(program).fileRevision = Shader(program).source.document.revision;
     file.hasUnsavedText = false;
     file.written = KnowFile(path);
-    SaveInProject(program, path, text);
-    if (const EffectPlace place = PlaceOfEffect(program, path); place.isCopy) {
+    const EffectPlace place = PlaceOfEffect(program, path);
+    if (!SaveInProject(program, path, text)) {
+        file.shaderMessageText += Joined("\nFILE: \"", place.beside,
+                                         "\"\nThe file can't be written. The packed one is new.");
+    }
+    if (place.isCopy) {
         file.beside = KnowFile(place.beside);
     }
     Session& session = CurrentSession(program);
@@ -409,9 +428,7 @@ DialogFlow SaveShownShader(EditorProgram& program) {
         mayWrite = co_await AskQuestion(
             "Overwrite ?",
             "Are you sure you want overwrite the specified file ?\n" + FileNameOfPath(path));
-        const EffectPlace place = PlaceOfEffect(program, path);
-        mayWrite = mayWrite && KeepReplacedFiles({{path}, {place.isCopy ? place.beside : ""}},
-                                                 FolderOfReplaced(program.folders.backups));
+        mayWrite = mayWrite && KeepReplacedEffects(program, path);
     }
     if (mayWrite) {
         WriteShownShader(program, path);

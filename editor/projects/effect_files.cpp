@@ -50,9 +50,14 @@ std::string FindEffectFile(Session& session, std::string_view name) {
     if (editor.extractedFiles == nullptr) {
         editor.extractedFiles = std::make_shared<TemporaryFolder>(session.folders.cache);
     }
-    editor.beside =
+    KnownFile beside =
         KnowFile(ResolvePathInside(ProjectFolder(session.project), StoredPathOf(*file.packed)));
-    return ExtractPackedFile(scene, file.packed->path, editor.extractedFiles->Path());
+    const std::string path =
+        ExtractPackedFile(scene, file.packed->path, editor.extractedFiles->Path());
+    if (!path.empty()) { // else the editor keeps the file that it has
+        editor.beside = std::move(beside);
+    }
+    return path;
 }
 
 bool ReadEffectFile(EffectEditor& editor, const std::string& path) {

@@ -1,3 +1,5 @@
+#include <filesystem>
+
 #include "editor/code/nodes_view.h"
 #include "editor/code/script_editor.h"
 #include "editor/code/shader_editor.h"
@@ -421,17 +423,40 @@ TEST_F(CodeEditors, AnEffectThatAnotherTabHasSavedIsNotReplacedUnasked) {
 }
 
 TEST_F(CodeEditors, AnEffectThatWasNeverOpenedIsCopiedBeforeItIsReplaced) {
-    const std::string path = folder.Path() + "/shader.shd";
-    ASSERT_TRUE(SaveTextFile(path, "theirs"));
+    CurrentSession(program).project.path = folder.Path() + "/game.ovq";
+    Scene().packedFiles = {{"sea.shd", {'o', 'l', 'd'}}};
+    ASSERT_TRUE(SaveTextFile(folder.Path() + "/shader.shd", "theirs"));
     EffectEditor& effect = *CurrentEditor(program).effects;
-    effect.currentEffectFilePath = path;
-    effect.text = "mine";
+    for (const auto& [name, old] : {std::pair("shader.shd", "theirs"), {"sea.shd", "old"}}) {
+        const std::string path = JoinPath(folder.Path(), name);
+        effect.currentEffectFilePath = path;
+        effect.text = "mine";
+        SaveShownShader(program);
+        ASSERT_NE(TopDialog(), nullptr);
+        TopDialog()->Press(TopDialog()->IdOf("Ok"));
+        EXPECT_EQ(ReadTextFile(path), "mine");
+        const std::string copies = ListFolder(program.folders.backups).value().back().name;
+        EXPECT_EQ(ReadTextFile(JoinPath(program.folders.backups, JoinPath(copies, name))), old);
+    }
+}
+
+TEST_F(CodeEditors, PackedEffectsTellOfTheFileBesideThatCannotBeSaved) {
+    Session& session = CurrentSession(program);
+    session.project.path = folder.Path() + "/game.ovq";
+    Scene().packedFiles = {{"sea.shd", {}}, {"sky.shd", {}}};
+    ASSERT_TRUE(OpenEffectFile(session, "sea.shd"));
+    EffectEditor& effect = *CurrentEditor(program).effects;
+    const std::string beside = folder.Path() + "/sea.shd";
+    std::filesystem::create_symlink("/proc/version", beside); // nobody can write it
+    effect.beside = KnowFile(beside);
+
+    // The next one can't be opened: the editor goes on with this one, and its files.
+    ASSERT_TRUE(MakeFolder(effect.extractedFiles->Path() + "/sky.shd"));
+    EXPECT_FALSE(OpenEffectFile(session, "sky.shd"));
+    EXPECT_EQ(effect.beside.path, beside);
+
     SaveShownShader(program);
-    ASSERT_NE(TopDialog(), nullptr);
-    TopDialog()->Press(TopDialog()->IdOf("Ok"));
-    EXPECT_EQ(ReadTextFile(path), "mine");
-    const std::string copies = ListFolder(program.folders.backups).value().back().name;
-    EXPECT_EQ(ReadTextFile(JoinPath(program.folders.backups, copies + "/shader.shd")), "theirs");
+    EXPECT_NE(effect.shaderMessageText.find(beside), std::string::npos) << effect.shaderMessageText;
 }
 
 // The pointer may rest there while the user types code.
