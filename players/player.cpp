@@ -17,6 +17,7 @@
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/secondary_scene.h"
+#include "engine/script/parallel.h"
 #include "engine/scriptapi/all/script_functions.h"
 #include "engine/scriptapi/widgets/script_toolkit.h"
 #include "engine/session/game_run.h"
@@ -118,9 +119,12 @@ Player::Player(const ProgramFolders& folders, GpuOptions gpu) {
             session.project.isBase = false;
         }
     };
-    // Who wears a headset doesn't know of the threads that a game's end waits for.
+    // Who wears a headset doesn't know what a game's end waits for.
     host.keepAlive = [this](std::string_view awaited) {
-        return !serveWindow() || (!awaited.empty() && AreThreadsLate(session));
+        if (!awaited.empty()) {
+            StopLateThreads(*session.script);
+        }
+        return !serveWindow() || IsCloseLate(session);
     };
     host.mixer = std::make_shared<Mixer>(std::make_unique<AudioDevice>());
     session.folders = folders;

@@ -24,6 +24,7 @@
 #include "engine/game/screen_text_slots.h"
 #include "engine/render/program_fonts.h"
 #include "engine/scene/secondary_scene.h"
+#include "engine/script/parallel.h"
 #include "engine/scriptapi/arguments/script_paths.h"
 #include "engine/session/game_host.h"
 #include "engine/session/game_run.h"
@@ -48,7 +49,7 @@ struct HiddenGames {
 };
 
 struct GamesToEnd {
-    bool asksNobody = false; // threads that don't end soon are stopped without a question
+    bool asksNobody = false; // what doesn't end soon is stopped without a question
 };
 
 // For what a game tells the user: empty if its tab is the shown one.
@@ -138,9 +139,11 @@ bool KeepAlive(EditorProgram& program, std::string_view awaited) {
         program.shares.Get<GamePadReader>().Read(input.pads);
         PollJoystick(input, 0);
     }
-    const bool isStopped = KeepWindowsAliveUntilStopped();
-    return isStopped || (!awaited.empty() && program.shares.Get<GamesToEnd>().asksNobody &&
-                         AreThreadsLate(CurrentSession(program)));
+    const bool asksNobody = program.shares.Get<GamesToEnd>().asksNobody;
+    if (asksNobody && !awaited.empty()) {
+        StopLateThreads(*CurrentSession(program).script);
+    }
+    return KeepWindowsAliveUntilStopped() || (asksNobody && IsCloseLate(CurrentSession(program)));
 }
 
 void HideStopTip(EditorProgram& program) {

@@ -53,6 +53,11 @@ struct FirstFrames {
     int left = 3;
 };
 
+// A session share.
+struct CloseStart {
+    double seconds = 0; // of the machine's clock; 0: no CLOSE runs
+};
+
 void SetFrameStep(Session& session, float frames) {
     GameRun& game = *session.game;
     game.frameStepFactor = game.fixedFrameStep > 0 ? game.fixedFrameStep : frames;
@@ -198,12 +203,10 @@ void InitGameSession(Session& session, GameHost& host) {
     InitEditorDefaults(*session.scenes->mainScene, *host.device);
 }
 
-bool AreThreadsLate(const Session& session) {
-    constexpr double longestPause = 1, longestSave = 20; // seconds
-    const ScriptState& script = *session.script;
-    return SecondsAwaited(script) > longestSave ||
-           (AreAllThreadsAwaited(script) && !AreThreadsWriting(script) &&
-            SecondsSinceLastWrite() > longestPause);
+bool IsCloseLate(Session& session) {
+    const double start = SessionShare<CloseStart>(session).seconds;
+    const double grace = session.script->parallelGraceSeconds;
+    return start > 0 && ClockSeconds() - start > 20 * grace && SecondsSinceLastWrite() > 5 * grace;
 }
 
 bool StopGameOnScriptError(Session& session) {
@@ -337,7 +340,9 @@ bool StopGameRun(Session& session, bool restore) {
     }
     EndAllParallelFunctions(*session.script);
     ResetRegisteredMethods(*session.scenes->mainScene);
+    SessionShare<CloseStart>(session).seconds = ClockSeconds();
     RunEntry(session, &ScriptProgram::CLOSE);
+    SessionShare<CloseStart>(session).seconds = 0;
     EndAllParallelFunctions(*session.script); // those that CLOSE started
     const bool hasFailed = HasFailed(session);
     game.context.reset();

@@ -51,10 +51,9 @@ void DrawGameView(Session& session);
 // the script failed in CLOSE.
 bool StopGameRun(Session& session, bool restore = true);
 
-// For hosts that can't ask anybody whether to stop the threads that a game's end waits for: true
-// after a second in which they have saved nothing, or if they go on saving for ever. Those of a
-// single scene, which a running game closes, get as long as the latter.
-bool AreThreadsLate(const Session& session);
+// For hosts that can't ask anybody whether to stop a game's CLOSE: true when it has run for twenty
+// grace times of the scripts' threads, and saves nothing.
+bool IsCloseLate(Session& session);
 
 // ---- What games and modules have in common
 

@@ -7,6 +7,7 @@
 
 #include "engine/math/vectors.h"
 #include "engine/script/gate.h"
+#include "platform/files/last_write.h"
 #include "platform/jobs/jobs.h"
 #include "platform/jobs/run_in_memory.h"
 
@@ -22,9 +23,9 @@ struct ScriptThread {
     const ScriptFunction* function = nullptr; // that it runs
     int number = noNumber;                    // a parallel function has none
     bool repeats = false;
-    bool isWaiting = false; // for the parallel functions
-    bool isPausing = false; // between two runs
-    int writtenFiles = 0;   // that it has open
+    bool isWaiting = false;              // for the parallel functions
+    bool isPausing = false;              // between two runs
+    std::shared_ptr<const bool> writing; // see MarkOfWriter
     std::vector<const ScriptProgram*> visitedPrograms;
     std::unique_ptr<ScriptContext> context;
     Job job;
@@ -39,7 +40,7 @@ struct ScriptThreads {
     const ScriptProgram* pausedProgram = nullptr;     // none of its functions is run again yet
     std::string awaitedFunction;                      // by whoever ends threads
     Clock::time_point awaitedSince;                   // the first of them
-    bool awaitsAll = false;                           // not only those of one program
+    bool areLate = false;                             // see StopLateThreads
 };
 
 namespace {
@@ -124,7 +125,7 @@ void Start(ScriptContext& caller, const ScriptProgram& program, const ScriptFunc
     thread.function = &function;
     thread.number = number;
     thread.repeats = pauseMilliseconds != runOnce;
-    thread.writtenFiles = 0;
+    thread.writing = std::make_shared<const bool>(true);
     if (thread.context == nullptr) {
         thread.context = std::make_unique<ScriptContext>(caller.state, caller.session);
         thread.context->isParallel = true;
@@ -185,13 +186,16 @@ void EndThreads(ScriptState& state, const ScriptProgram* program, bool atOnce) {
     const std::chrono::duration<double> grace(state.parallelGraceSeconds);
     const Clock::time_point start = Clock::now();
     const int stopsAsked = StopsAsked(state);
+    {
+        const std::lock_guard guard(threads.mutex);
+        threads.awaitedSince = start;
+        threads.areLate = false;
+    }
     WaitForScripts(state, [&] {
         const bool isLate =
             state.keepAlive ? StopsAsked(state) > stopsAsked : Clock::now() - start >= grace;
         const std::lock_guard guard(threads.mutex);
-        threads.awaitedSince = start;
-        threads.awaitsAll = program == nullptr;
-        return !AskToEnd(threads, program, atOnce || isLate);
+        return !AskToEnd(threads, program, atOnce || isLate || threads.areLate);
     });
     const std::lock_guard guard(threads.mutex);
     std::erase(threads.endingPrograms, program);
@@ -372,27 +376,23 @@ std::string AwaitedFunction(const ScriptState& state) {
     return state.threads->awaitedFunction;
 }
 
-void CountWrittenFiles(const ScriptContext& caller, int change) {
+std::shared_ptr<const void> MarkOfWriter(const ScriptContext& caller) {
     ScriptThreads& threads = *caller.state.threads;
     const std::lock_guard guard(threads.mutex);
-    if (ScriptThread* own = FindOwn(threads, caller)) {
-        own->writtenFiles += change;
-    }
+    const ScriptThread* own = FindOwn(threads, caller);
+    return own != nullptr ? own->writing : nullptr;
 }
 
-bool AreThreadsWriting(const ScriptState& state) {
-    const std::lock_guard guard(state.threads->mutex);
-    return std::ranges::any_of(state.threads->records, [](const ScriptThread& thread) {
-        return thread.program != nullptr && thread.writtenFiles > 0;
-    });
-}
-
-bool AreAllThreadsAwaited(const ScriptState& state) {
-    const std::lock_guard guard(state.threads->mutex);
-    return state.threads->awaitsAll;
-}
-
-double SecondsAwaited(const ScriptState& state) {
-    const std::lock_guard guard(state.threads->mutex);
-    return std::chrono::duration<double>(Clock::now() - state.threads->awaitedSince).count();
+void StopLateThreads(ScriptState& state) {
+    constexpr double gracesOfWork = 5, gracesOfSaving = 20;
+    ScriptThreads& threads = *state.threads;
+    const std::lock_guard guard(threads.mutex);
+    const double work = gracesOfWork * state.parallelGraceSeconds;
+    const bool areSaving = SecondsSinceLastWrite() < work ||
+                           std::ranges::any_of(threads.records, [](const ScriptThread& thread) {
+                               return thread.program != nullptr && thread.writing.use_count() > 1;
+                           });
+    const std::chrono::duration<double> awaited = Clock::now() - threads.awaitedSince;
+    threads.areLate =
+        awaited.count() > (areSaving ? gracesOfSaving * state.parallelGraceSeconds : work);
 }

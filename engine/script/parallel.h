@@ -69,10 +69,10 @@ private:
 
 // A function for whose end these are waiting; empty: there is none.
 std::string AwaitedFunction(const ScriptState& state);
-// A thread opens a file to write it, or closes it again. The main script's aren't counted.
-void CountWrittenFiles(const ScriptContext& caller, int change);
-bool AreThreadsWriting(const ScriptState& state);
-// Whether the last end of threads is that of all programs.
-bool AreAllThreadsAwaited(const ScriptState& state);
-// Since it began.
-double SecondsAwaited(const ScriptState& state);
+// For hosts that can't ask anybody whether to stop the threads that a game or one of its scenes
+// waits for: stops those that have computed for five grace times without saving anything, or go on
+// saving for ever. The game goes on.
+void StopLateThreads(ScriptState& state);
+// For a file that a thread writes, which keeps it until it is closed, whoever closes it: so long
+// the thread is saving. Null: the caller is no thread.
+std::shared_ptr<const void> MarkOfWriter(const ScriptContext& caller);

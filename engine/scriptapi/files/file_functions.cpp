@@ -28,6 +28,7 @@ int32_t Open(ScriptCall& call) {
         if (file.writing->Failed()) {
             return -1;
         }
+        file.writer = MarkOfWriter(call.context);
     } else if (auto bytes =
                    call.Int(1) == openForReading ? FindBytes(call, find(call)) : std::nullopt) {
         file.reading.data = *bytes;
@@ -44,9 +45,6 @@ int32_t Open(ScriptCall& call) {
     if (!file.isBelowOlder) {
         table.emplace_back();
     }
-    if (file.writing != nullptr) {
-        CountWrittenFiles(call.context, 1);
-    }
     table[number] = std::make_unique<FileOrMemoryStream>(std::move(file));
     return number;
 }
@@ -55,9 +53,6 @@ int32_t Close(ScriptCall& call) {
     FileOrMemoryStream* file = FindFile(call);
     if (file == nullptr) {
         return -1;
-    }
-    if (file->writing != nullptr) {
-        CountWrittenFiles(call.context, -1);
     }
     const bool isSaved = FinishFile(*file);
     auto& table = RunShare<ScriptFiles>(call).scriptFileTable;

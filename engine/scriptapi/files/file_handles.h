@@ -13,6 +13,7 @@ struct FileOrMemoryStream {
     MemoryReadStream reading;            // all of the file, from the disk or from the project
     std::unique_ptr<FileWriter> writing; // replaces the old file only when it is closed
     std::string path;                    // of the file that is written
+    std::shared_ptr<const void> writer;  // the thread that opened it; see MarkOfWriter
     bool isBelowOlder = false;           // it took a free place; see ScriptFiles
 };
 
