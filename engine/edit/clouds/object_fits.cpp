@@ -245,10 +245,16 @@ Outcome PlaceAlignedScans(Edit& edit, const std::vector<ObjectRef>& objects, con
                           AlignedScans& aligned) {
     std::vector<ObjectMove> moves;
     for (size_t i = 0; i < objects.size(); i++) {
-        StandInWorld(*aligned.scans[i], point);
-        moves.push_back({objects[i], PlaceOf(*aligned.scans[i])});
-        if (aligned.turns[i] != Mat4()) {
-            TransformShape(edit, objects[i], aligned.turns[i]); // its bones turn, too
+        Object3D& scan = *aligned.scans[i];
+        const auto corner = [&scan] {
+            return scan.vertices.empty() ? Vec3() : Position(scan.vertices[0]);
+        };
+        const Vec3 old = corner();
+        StandInWorld(scan, point); // far from 0 0 0 this moves the shape
+        moves.push_back({objects[i], PlaceOf(scan)});
+        const Mat4 motion = Chained(aligned.turns[i], ShiftMatrix(corner() - old));
+        if (motion != Mat4()) {
+            TransformShape(edit, objects[i], motion); // its bones go along
         }
         ReplaceMesh(edit.scene, objects[i], std::move(aligned.scans[i]));
     }

@@ -158,6 +158,25 @@ TEST_F(CloudsTest, AlignedScansBecomeOneSurface) {
     EXPECT_EQ(FindSceneFaults(scene), "");
 }
 
+// At the coordinates of a map, where positions have no room for the way.
+TEST_F(CloudsTest, BonesStayInAlignedScans) {
+    ClearObjectMarks(scene);
+    std::vector<ObjectRef> scans;
+    for (const float shift : {0.0f, 0.1f}) {
+        scanCount = 0; // the same points
+        scans.push_back(AddScan(true, ShiftMatrix({shift, 0, 0}), {4e6f, 0, 5e6f}));
+        StateOf(scene, scans.back()).selected = true;
+    }
+    auto& skeleton = scene.worldSkeletons[scans[1].index] = std::make_unique<Skeleton>();
+    const int middle = VertexCount(Mesh(scans[1])) / 2 + 20;
+    InitBone(*skeleton, -1, skeleton->root = 0).pivot = Position(Mesh(scans[1]).vertices[middle]);
+    scene.multiSelectMode = true;
+    ASSERT_TRUE(IsDone(RunToEnd(edit, FitSequentialPointClouds)));
+    EXPECT_TRUE(std::ranges::any_of(Mesh(scans[1]).vertices, [&](const ObjectVertex& vertex) {
+        return Vec3Length(Position(vertex) - skeleton->bones[0].pivot) < 1e-3f;
+    }));
+}
+
 TEST_F(CloudsTest, EstimatedNormalsPointOut) {
     Object3D& cloud = Mesh(Sample::cloud);
     ASSERT_TRUE(IsDone(ResetCloudNormals(edit)));
