@@ -1,6 +1,6 @@
 #include "engine/edit/shaping/bone_impostors.h"
 
-#include <algorithm>
+#include <set>
 
 #include "engine/edit/files/outer_meshes.h"
 #include "engine/edit/mapping/texture_packing.h"
@@ -34,15 +34,20 @@ Mesh JoinFigures(SceneRecord& scene, ObjectRef figure, const std::vector<ObjectR
     return joined;
 }
 
-// A face between bones is covered by the cards of each.
-Mesh BuildCards(Object3D& source) {
-    uint16_t lastBone = 0;
-    for (const ObjectVertex& vertex : source.vertices) {
-        lastBone = std::max(lastBone, vertex.bones[0]);
+// A face between bones is covered by the cards of each. Vertices whose bone is missing hang on the
+// first one, as they are drawn.
+Mesh BuildCards(Object3D& source, int boneCount) {
+    const auto boneOf = [&](int vertex) {
+        const int bone = source.vertices[vertex].bones[0];
+        return bone < boneCount ? bone : 0;
+    };
+    std::set<int> bones;
+    for (int i = 0; i < VertexCount(source); i++) {
+        bones.insert(boneOf(i));
     }
     MeshMerger merger;
-    for (int bone = 0; bone <= lastBone; bone++) {
-        const auto isDriven = [&](int vertex) { return source.vertices[vertex].bones[0] == bone; };
+    for (const int bone : bones) {
+        const auto isDriven = [&](int vertex) { return boneOf(vertex) == bone; };
         for (ObjectFace& face : source.faces) {
             face.tag = isDriven(face.n0) || isDriven(face.n1) || isDriven(face.n2) ? 1 : 0;
         }
@@ -74,7 +79,7 @@ Outcome CreateBonesStarImpostor(Edit& edit, const BoneImpostorOptions& options) 
     }
     const std::string name = ObjectOf(scene, *figure).name;
     Mesh source = JoinFigures(scene, *figure, Targets(scene));
-    Mesh cards = BuildCards(*source);
+    Mesh cards = BuildCards(*source, CountBones(*skeleton));
     if (cards->faces.empty()) {
         return NothingToDo();
     }

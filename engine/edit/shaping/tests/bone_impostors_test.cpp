@@ -10,7 +10,10 @@ TEST_F(BoneImpostors, EachDrivenBoneHasItsCards) {
     constexpr int facesPerBone = 8;
     MakeCurrent(scene, Sample::figure);
     const int drivenBones = 2;
+    uint16_t& bone = Mesh(Sample::figure).vertices[0].bones[0];
+    bone = 60'000; // as in a damaged file
     ASSERT_TRUE(IsDone(CreateBonesStarImpostor(edit, {.size = 128})));
+    bone = 0;
     const ObjectRef impostor = *CurrentObject(scene);
     const Object3D& cards = Mesh(impostor);
     EXPECT_EQ(cards.name, "IMPFIGURE");
