@@ -208,9 +208,10 @@ void RestoreLightmaps(SceneRecord& scene) {
 void RestartPrecalc(SceneRecord& scene) {
     scene.precalcStep = 0;
     DropLightOfUnlitObjects(scene);
-    ResetDefaultLightmaps(scene);
     TransformWorld(scene);
     ComputeObjectBounds(scene);
+    static_cast<void>(DivideWorld(scene)); // at a size that leaves room for the steps
+    ResetDefaultLightmaps(scene);
     RebuildObjectBuffersAll(scene);
 }
 

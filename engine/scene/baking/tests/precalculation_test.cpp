@@ -57,6 +57,17 @@ TEST_F(Precalculation, WholeWorldAndStepsAgree) {
     }
 }
 
+TEST_F(Precalculation, StepsHaveRoomForAllLightmaps) {
+    scene.lightmapSize = 128;
+    for (int i = 0; i < 100; i++) {
+        AddInwardBox(scene, {}, {50, 50, 50}, 0);
+        scene.worldStates.back().smoothing = 0;
+    }
+    RestartPrecalc(scene);
+    EXPECT_LT(scene.lightmapSize, 128);
+    EXPECT_EQ(scene.lightmaps->tileSize, scene.lightmapSize);
+}
+
 TEST_F(Precalculation, CancelledLeavesTheSceneAsItWas) {
     std::optional<BakedWorld> baked = BakeWorld(scene);
     ShowBakedWorld(scene, *baked);
