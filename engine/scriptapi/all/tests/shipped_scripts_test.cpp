@@ -742,6 +742,12 @@ TEST(ShippedScripts, PlayAlikeAtEachSpeed) {
     AddStatement(jumps, "LOOP",
                  "if (frames == 0) start = feet.y; keyboardSet(32, 1); "
                  "if (start - feet.y > highest) highest = start - feet.y;");
+    std::string climb = TemplateScript("first-person"); // runs up a slope of 58 degrees
+    AddStatement(climb, "LOOP",
+                 "if (frames == 0) { setAddedRXYZ(newGrid(40, 10, 4), 0, 0, -58);"
+                 "setAddedXYZ(nbWOADD() - 1, 0, 0, 500); setTagAdded(nbWOADD() - 1, 1);"
+                 "feet.Init(4, 5, 500); yaw = -PI / 2; }"
+                 "keyboardSet(38, 1); keyboardSet(160, 1);");
     std::string walk = TemplateScript("first-person-network");
     AddStatement(walk, "LOOP", "if (frames == 0) AddBot(0, 0, 4);");
     std::string blood = PieceScript("Bloody") + R"(
@@ -780,6 +786,7 @@ TEST(ShippedScripts, PlayAlikeAtEachSpeed) {
           {"quickballs", PieceScript("Particles QuickBalls"), "petalsGetNbParticles(0)"},
           {"blood", blood, "Drops()"},
           {"jumps", jumps, "highest"},
+          {"climb", climb, "feet.y"},
           {"bots", TemplateScript("network-class"), "players[0].turn"},
           {"bots of a walk", walk, "players[0].turn"},
           {"whirls", whirls, "Height()"},
