@@ -71,7 +71,7 @@ void StepBeatFollower(BeatFollower& follower, int levelLeft, int levelRight, flo
     if (follower.beatFlag) {
         follower.oscillatorStep = -follower.oscillatorStep;
         follower.beatIndex = (follower.beatIndex + 1) % beatIndexCount;
-        follower.beatTime += stepTime;
+        follower.beatTime += 1;
     }
     follower.oscillator += follower.oscillatorStep * frameTime;
 }

@@ -28,7 +28,7 @@ struct BeatFollower {
     int previousRight = 0;
     int smoothedLevel = 10;
     float oscillatorStep = 0.03f;
-    float beatTime = 0;    // of all steps that were beats
+    float beatTime = 0;    // a 60th of a second for each beat
     float dueSteps = 0.5f; // 60 in a second; frames may be a little shorter
 };
 

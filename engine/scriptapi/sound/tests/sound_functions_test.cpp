@@ -331,26 +331,32 @@ TEST(BeatFunctions, AJumpOfTheLevelsIsABeat) {
                                          "0 1 -0.12 1 0 1", "1 2 -0.09 1 1 0"));
 }
 
-// The music grows louder all the time.
-TEST(BeatFunctions, FastGamesHearAsManyBeats) {
-    for (const float step : {1.0f, 0.25f}) {
-        SCOPED_TRACE(step);
-        SoundGame game;
-        game.session.game->fixedFrameStep = step;
-        game.Compile(R"(int beats;
-                        void OPEN() { goldSynchroParams(5, 10); }
-                        void LOOP() { goldSynchro(); beats += goldSynchroBeat(); }
-                        void CLOSE() { LOGi(beats); })");
-        game.Start();
-        for (float time = step; time <= 20; time += step) {
-            MusicLevels& levels = game.host.mixer->levels;
-            levels.musicLevelLeft = levels.musicLevelRight = static_cast<int>(2000 * time);
-            game.Frames();
-        }
-        game.Stop();
-        ASSERT_EQ(game.logged.size(), 1);
-        EXPECT_NEAR(std::stoi(game.logged[0]), 20, 4);
+// Of a game whose frames last so many 60ths of a second.
+int CountBeats(float step, int time, int (*levelAt)(float time)) {
+    SoundGame game;
+    game.session.game->fixedFrameStep = step;
+    game.Compile(R"(int beats;
+                    void OPEN() { goldSynchroParams(5, 10); }
+                    void LOOP() { goldSynchro(); beats += goldSynchroBeat(); }
+                    void CLOSE() { LOGi(beats); })");
+    game.Start();
+    for (float now = step; now <= static_cast<float>(time); now += step) {
+        MusicLevels& levels = game.host.mixer->levels;
+        levels.musicLevelLeft = levels.musicLevelRight = levelAt(now);
+        game.Frames();
     }
+    game.Stop();
+    return game.logged.size() == 1 ? std::stoi(game.logged[0]) : -1;
+}
+
+TEST(BeatFunctions, SlowAndFastGamesHearAsManyBeats) {
+    const auto growing = [](float time) { return static_cast<int>(2000 * time); };
+    EXPECT_NEAR(CountBeats(1, 20, growing), 20, 4);
+    EXPECT_NEAR(CountBeats(0.25f, 20, growing), 20, 4);
+    // The more of the time is beats, the less they count.
+    const auto pulsing = [](float time) { return static_cast<int>(time) / 8 % 2 * 1000; };
+    EXPECT_NEAR(CountBeats(1, 240, pulsing), 30, 2);
+    EXPECT_NEAR(CountBeats(4, 240, pulsing), 30, 2);
 }
 
 } // namespace
