@@ -48,6 +48,9 @@ TEST(FontFunctions, AFileThatIsNoFontChangesNothing) {
         createFont(0, "packed.txt", 9, 9, 9, 0, 0, 0, 10, 0, 0, 0);
         LOGall(lenString(" ", 1), heightFont(1) > 60, heightFont(1) < 100);
         LOGerror(createFontFromImage(0, "none.png", "a"));
+        createFont(16, "arial.ttf", 9, 9, 9, 0, 0, 0, 10, 0, 0, 0);
         LOGerror(createFont(16, "arial.ttf", 9, 9, 9, 0, 0, 0, 10, 0, 0, 0));)"),
                 ElementsAre("50 1 1", "-1: Error file none.png not found.", "0: no error"));
+    EXPECT_THAT(game.debugLines, ElementsAre("createFont: packed.txt is no font with outlines.",
+                                             "createFont: there is no font 16, only 0 to 15."));
 }
