@@ -90,21 +90,6 @@ uint32_t OrientationOf(std::span<const uint8_t> exif) {
     return 1;
 }
 
-void TurnUpright(ImageBuffer& picture, uint32_t orientation) {
-    const auto isOneOf = [&](std::initializer_list<uint32_t> orientations) {
-        return std::ranges::count(orientations, orientation) > 0;
-    };
-    if (isOneOf({5, 6, 7, 8})) {
-        RotatePicture(picture);
-    }
-    if (isOneOf({2, 3, 5, 8})) {
-        FlipPicture(picture, false);
-    }
-    if (isOneOf({3, 4, 7, 8})) {
-        FlipPicture(picture, true);
-    }
-}
-
 // Errors jump out of the library to the start of this function, so nothing here may need a
 // destructor.
 bool ReadPicture(jpeg_decompress_struct& jpeg, JpegErrors& errors, std::span<const uint8_t> bytes,

@@ -134,6 +134,21 @@ void RotatePicture(ImageBuffer& picture) {
                [&](int x, int y) { return Place(y, height - 1 - x); });
 }
 
+void TurnUpright(ImageBuffer& picture, uint32_t orientation) {
+    const auto isOneOf = [&](std::initializer_list<uint32_t> orientations) {
+        return std::ranges::count(orientations, orientation) > 0;
+    };
+    if (isOneOf({5, 6, 7, 8})) {
+        RotatePicture(picture);
+    }
+    if (isOneOf({2, 3, 5, 8})) {
+        FlipPicture(picture, false);
+    }
+    if (isOneOf({3, 4, 7, 8})) {
+        FlipPicture(picture, true);
+    }
+}
+
 ShownPart PartInPicture(float viewWidth, float viewHeight, int width, int height) {
     const float across = viewHeight * static_cast<float>(width);
     const float down = viewWidth * static_cast<float>(height);

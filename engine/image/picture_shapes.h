@@ -11,6 +11,8 @@ constexpr int maximumTextureSide = 8192;
 
 void FlipPicture(ImageBuffer& picture, bool isVertical);
 void RotatePicture(ImageBuffer& picture); // by a quarter, clockwise
+// Pictures tell how the camera was held by a number from 1, which is upright, to 8.
+void TurnUpright(ImageBuffer& picture, uint32_t orientation);
 
 // The parts of a view's sides, from 0 to 1, that a picture of this size shows of its middle: as
 // much as fits without stretching it.

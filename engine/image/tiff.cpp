@@ -10,6 +10,8 @@
 #include <utility>
 #include <vector>
 
+#include "engine/image/picture_shapes.h"
+
 namespace {
 
 // Largest piece of memory that the library may take at once.
@@ -241,7 +243,8 @@ bool DecodeTiff(std::span<const uint8_t> bytes, ImageBuffer& picture) {
     }
     GiveTileBuffer(*tiff, bytes.size(), tileBuffer);
     UseOwnRules(image);
-    image.req_orientation = ORIENTATION_TOPLEFT;
+    const uint32_t orientation = image.orientation;
+    image.orientation = image.req_orientation = ORIENTATION_TOPLEFT; // the library only mirrors
     const bool isRead = TIFFRGBAImageGet(&image, reinterpret_cast<uint32_t*>(decoded.pixels.data()),
                                          width, height) == 1;
     decoded.hasAlpha = image.alpha != 0;
@@ -252,6 +255,7 @@ bool DecodeTiff(std::span<const uint8_t> bytes, ImageBuffer& picture) {
     if (decoded.hasAlpha && HasMultipliedColours(*tiff)) {
         DivideByAlpha(decoded);
     }
+    TurnUpright(decoded, orientation);
     picture = std::move(decoded);
     return true;
 }

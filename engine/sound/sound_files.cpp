@@ -1,6 +1,7 @@
 #include "engine/sound/sound_files.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "engine/sound/file_fields.h"
 #include "engine/sound/ogg_decoder.h"
@@ -42,12 +43,13 @@ WavFormat ReadWavFormat(MemoryReadStream& stream) {
 }
 
 bool CheckWavFormat(const WavFormat& format, std::string& reason) {
-    if (format.encoding != wavIntegers &&
-        !(format.encoding == wavFloats && format.sampleSize == 4)) {
+    const bool isFloat =
+        format.encoding == wavFloats && (format.sampleSize == 4 || format.sampleSize == 8);
+    if (format.encoding != wavIntegers && !isFloat) {
         reason = "has no plain PCM samples (its format is " + std::to_string(format.encoding) + ")";
         return false;
     }
-    return CheckCount(format.sampleSize, 1, 4, "bytes in a sample", reason) &&
+    return CheckCount(format.sampleSize, 1, isFloat ? 8 : 4, "bytes in a sample", reason) &&
            CheckCount(format.channelCount, 1, maxWavChannels, "channels", reason) &&
            CheckCount(format.rate, lowestFileRate, highestFileRate, "samples a second", reason);
 }
@@ -60,9 +62,15 @@ bool CheckLength(size_t sampleCount, int rate, std::string& reason) {
     return CheckCount(ResampledCount(sampleCount, rate), 1, maxSoundSamples, "samples", reason);
 }
 
+double ReadDouble(MemoryReadStream& stream) {
+    const uint64_t low = ReadU32(stream);
+    return std::bit_cast<double>(low | uint64_t{ReadU32(stream)} << 32);
+}
+
 int ReadWavSample(MemoryReadStream& stream, const WavFormat& format) {
     if (format.encoding == wavFloats) {
-        return TruncateToRange(ReadFloat(stream) * fullSampleScale, INT16_MIN, INT16_MAX);
+        const double value = format.sampleSize == 4 ? ReadFloat(stream) : ReadDouble(stream);
+        return TruncateToRange(value * fullSampleScale, INT16_MIN, INT16_MAX);
     }
     if (format.sampleSize == 1) {
         return SampleFromUnsignedByte(ReadU8(stream));

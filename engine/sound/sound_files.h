@@ -19,7 +19,7 @@ struct DecodedSound {
     int rate = 0;
 };
 
-// Takes whole numbers of 8 to 32 bits and floats of 32; no packed formats.
+// Takes whole numbers of 8 to 32 bits and floats of 32 or 64; no packed formats.
 std::optional<DecodedSound> DecodeWavSound(const SharedBytes& data, std::string& reason);
 std::optional<DecodedSound> DecodeOggSound(const SharedBytes& data, std::string& reason);
 

@@ -3,9 +3,9 @@
 #include "engine/image/tests/reader_checks.h"
 
 TEST(Tiff, FilesOfOtherPrograms) {
-    for (const char* options :
-         {"-compress none", "-compress LZW", "-compress Zip -endian MSB", "-type Palette",
-          "-depth 16 -compress none -orient TopLeft", "-flip -orient BottomLeft"}) {
+    for (const char* options : {"-compress none", "-compress LZW", "-compress Zip -endian MSB",
+                                "-type Palette", "-depth 16 -compress none -orient TopLeft",
+                                "-flip -orient BottomLeft", "-rotate -90 -orient RightTop"}) {
         const ImageBuffer original = MakeTestPicture(13, 7);
         const Bytes file = ConvertPicture(original, "tiff", options);
         ImageBuffer picture;

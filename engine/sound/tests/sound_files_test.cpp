@@ -70,6 +70,9 @@ TEST(SoundFiles, KindsOfWavSamples) {
              Case{"floats",
                   {.bits = 32, .encoding = 3, .samples = {0, 0, 0, 0x3F, 0, 0, 0, 0x40}},
                   {16384, 32767}},
+             Case{"long floats",
+                  {.bits = 64, .encoding = 3, .samples = {0, 0, 0, 0, 0, 0, 0xE0, 0x3F}},
+                  {16384}},
          }) {
         SCOPED_TRACE(c.name);
         std::string reason;
