@@ -291,6 +291,38 @@ bool ProjectSegment(const RenderDevice& device, Vec3& from, Vec3& to) {
     return true;
 }
 
+// Whether the texture has more pixels than the quad takes up, at least in its farthest part.
+bool IsShownSmaller(const RenderDevice& device, const GpuTexture& texture,
+                    std::span<const ObjectVertex* const, 4> corners) {
+    Mat4 matrix;
+    Mat4Multiply(matrix, PlaceInView(device, device.worldMatrix), device.projectionMatrix);
+    std::array<Vec2, 4> pixels, texels;
+    std::array<float, 4> depths;
+    for (size_t i = 0; i < corners.size(); i++) {
+        const auto& [x, y, z] = Position(*corners[i]);
+        const auto column = [&](int c) {
+            return x * matrix[c] + y * matrix[c + 4] + z * matrix[c + 8] + matrix[c + 12];
+        };
+        depths[i] = column(3);
+        if (!(depths[i] > 0)) {
+            return true; // it reaches behind the eye
+        }
+        pixels[i] = {column(0) / depths[i] * device.viewportMatrix[0],
+                     column(1) / depths[i] * device.viewportMatrix[5]};
+        texels[i] = {corners[i]->u * static_cast<float>(texture.width),
+                     corners[i]->v * static_cast<float>(texture.height)};
+    }
+    for (size_t i = 0; i < corners.size(); i++) {
+        const size_t next = (i + 1) % corners.size();
+        const Vec2 seen = pixels[next] - pixels[i], shown = texels[next] - texels[i];
+        const auto [near, far] = std::minmax(depths[i], depths[next]);
+        if (std::hypot(shown.x, shown.y) > std::hypot(seen.x, seen.y) * near / far) {
+            return true;
+        }
+    }
+    return false;
+}
+
 // ---- Shapes
 
 // Lines that were drawn before lie below the shape. To be called before its effect is set up, which
@@ -649,9 +681,12 @@ void DrawTexturedQuad4(RenderDevice& device, std::span<const ObjectVertex* const
     ShowTexture(effect, texture);
     const bool isOtherTarget =
         texture < 0 && device.currentTargetId != firstRenderTargetId - texture - 1;
-    if (isOtherTarget && effect.effect != nullptr && device.gpu != nullptr) {
+    const std::shared_ptr<const GpuTexture> target =
+        isOtherTarget ? RenderTargetTexture(device, texture) : nullptr;
+    if (target != nullptr && effect.effect != nullptr && device.gpu != nullptr &&
+        IsShownSmaller(device, *target, corners)) {
         SetParameterTexture(FindDeviceParameter(*effect.effect, DeviceParameter::Tex),
-                            WithAllLevels(*device.gpu, RenderTargetTexture(device, texture)));
+                            WithAllLevels(*device.gpu, target));
     }
     SetEffectModel(&effect, "MODEL");
     DrawShape(device, device.batch2D.texturedQuadBuffer.get(), vertices, effect);

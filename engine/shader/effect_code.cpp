@@ -349,9 +349,11 @@ struct PlacingCall {
 };
 
 constexpr std::string_view skinnedPosition =
-    "%s = iWeights.xxxx*iPos*4PALETTE[iWIndices.x] + iWeights.yyyy*iPos*4PALETTE[iWIndices.y];";
+    "%s = iWeights.xxxx*iPos*4PALETTE[iWIndices.x] + iWeights.yyyy*iPos*4PALETTE[iWIndices.y]"
+    " + iWeights.zzzz*iPos*4PALETTE[iWIndices.z] + iWeights.wwww*iPos*4PALETTE[iWIndices.w];";
 constexpr std::string_view skinnedNormal =
-    "%s = iWeights.xxxx*iNorm*3PALETTE[iWIndices.x] + iWeights.yyyy*iNorm*3PALETTE[iWIndices.y];"
+    "%s = iWeights.xxxx*iNorm*3PALETTE[iWIndices.x] + iWeights.yyyy*iNorm*3PALETTE[iWIndices.y]"
+    " + iWeights.zzzz*iNorm*3PALETTE[iWIndices.z] + iWeights.wwww*iNorm*3PALETTE[iWIndices.w];"
     "%s = normalise(%s);";
 
 constexpr PlacingCall placingCalls[] = {

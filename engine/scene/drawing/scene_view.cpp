@@ -74,8 +74,9 @@ void PrepareSceneView(SceneRecord& scene) {
 }
 
 float NearestEyeOfEditor(const SceneRecord& scene) {
+    constexpr float nearest = 1e-4f; // depths are too coarse for less
     const float radius = RadiusLookedAt(scene);
-    return radius > 0 ? std::min(2 * radius, nearestEye) : nearestEye;
+    return radius > 0 ? std::clamp(2 * radius, nearest, nearestEye) : nearestEye;
 }
 
 float CloseUpScale(const SceneRecord& scene) {

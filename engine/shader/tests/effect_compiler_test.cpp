@@ -345,8 +345,7 @@ TEST(EffectCompiler, PlacingCallsFollowTheAnimation) {
                   "= mul( float4( (i.v1.xyz - "
                   "i.v0.xyz) * Interpolant.xyz"},
              Case{2, "XYZ NORMAL BLEND",
-                  "= "
-                  "mul(i.v0,PALETTE[int(WInd.x)]);"},
+                  "= mul(i.v0,PALETTE[int(WInd.w)]);"}, // the last of four bones
          }) {
         EffectCompilerState effect;
         ResetEffectCompilerState(effect, c.mode);

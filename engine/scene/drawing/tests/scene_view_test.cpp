@@ -46,6 +46,9 @@ TEST(SceneView, EditorsReachSmallObjectsByTheWheel) {
     EXPECT_FLOAT_EQ(scene.orbitAngles.distance, 0.02f);
     GlideZoom(scene, speed, 0, 1); // a game
     EXPECT_EQ(scene.orbitAngles.distance, 0.5f);
+    // Scaled to almost nothing: from as near, everything else would flicker.
+    scene.worldObjects[0]->vertices[0].x = 1e-7f;
+    EXPECT_EQ(NearestEyeOfEditor(scene), 1e-4f);
 }
 
 // Also from where only scripts, typed lines and older projects put the eye.
