@@ -91,24 +91,33 @@ bool DrawPoints(ScenePass& pass, const SceneRecord& scene, const WorldObjectStat
 
 // Points of dense clouds often have the same depth: only the first one at a pixel adds the light.
 bool DrawPointsOnce(ScenePass& pass, const SceneRecord& scene, const WorldObjectState& state,
-                    const Vec3& colour) {
+                    const Vec3& colour, PointMarks& marks) {
     if (pass.isMirrored) {
         return DrawPoints(pass, scene, state, colour); // the stencil may hold the mirror
     }
     const bool hasShadows = pass.light->shadowTest == ShadowTest::Stencil;
-    if (!hasShadows) {
-        ClearStencil(pass.device);
+    DrawStates& states = pass.device.drawStates;
+    GpuStencilOperation& mark = states.pipeline.stencilFront.pass;
+    if (hasShadows) {
+        SetRenderState(pass.device, renderStencil, stencilEqualZero);
+        mark = GpuStencilOperation::IncrementWrapped;
+    } else {
+        if (marks.last == 0 || marks.last == 255) {
+            ClearStencil(pass.device);
+            marks.last = 0;
+        }
+        SetRenderState(pass.device, renderStencil, stencilNotOne);
+        states.stencilReference = ++marks.last;
+        mark = GpuStencilOperation::Replace;
     }
-    SetRenderState(pass.device, renderStencil, stencilEqualZero);
-    GpuPipelineState& states = pass.device.drawStates.pipeline;
-    states.stencilFront.pass = states.stencilBack.pass = GpuStencilOperation::IncrementWrapped;
+    states.pipeline.stencilBack.pass = mark;
     const bool isDrawn = DrawPoints(pass, scene, state, colour);
     SetRenderState(pass.device, renderStencil, hasShadows ? stencilEqualZero : stencilOff);
     return isDrawn;
 }
 
 bool DrawInLight(ScenePass& pass, const SceneRecord& scene, const WorldObjectState& state,
-                 const PassLight& light) {
+                 const PassLight& light, PointMarks& marks) {
     if (light.attenuation < 0) {
         return false;
     }
@@ -118,12 +127,12 @@ bool DrawInLight(ScenePass& pass, const SceneRecord& scene, const WorldObjectSta
     if (pass.purpose != DrawPurpose::Light) {
         SetPassStates(lit);
     }
-    return DrawPointsOnce(lit, scene, state, light.color * lightShare);
+    return DrawPointsOnce(lit, scene, state, light.color * lightShare, marks);
 }
 
 } // namespace
 
-bool DrawPointCloudObject(ScenePass& pass, SceneRecord& scene, int object) {
+bool DrawPointCloudObject(ScenePass& pass, SceneRecord& scene, int object, PointMarks& marks) {
     if (!IsWorldObject(scene, object) || !IsPointCloud(*scene.worldObjects[object]) ||
         pass.purpose == DrawPurpose::ShadowVolume || pass.purpose == DrawPurpose::ShadowMarks) {
         return false;
@@ -139,7 +148,7 @@ bool DrawPointCloudObject(ScenePass& pass, SceneRecord& scene, int object) {
         return DrawPoints(pass, scene, state, {});
     }
     if (pass.purpose == DrawPurpose::Light) {
-        return DrawInLight(pass, scene, state, *pass.light);
+        return DrawInLight(pass, scene, state, *pass.light, marks);
     }
 
     const bool isOutside = state.lights[0] < 0 && pass.scene.renderDrawDaylight;
@@ -149,7 +158,7 @@ bool DrawPointCloudObject(ScenePass& pass, SceneRecord& scene, int object) {
     const bool withLamps = pass.purpose == DrawPurpose::Everything;
     for (const int light : state.lights) {
         if (light == daylightNumber ? withLamps || pass.daylightInAmbient : withLamps) {
-            DrawInLight(pass, scene, state, LightOfScene(pass, light));
+            DrawInLight(pass, scene, state, LightOfScene(pass, light), marks);
         }
     }
     SetPassStates(pass);

@@ -9,5 +9,11 @@ inline bool IsPointCloud(const Object3D& mesh) {
     return mesh.faces.empty() && !mesh.swapped;
 }
 
+// Clouds that are drawn one after the other, with nothing else between them, leave numbers of their
+// own in the stencil.
+struct PointMarks {
+    uint8_t last = 0; // 0: something else may stand there
+};
+
 // For every purpose of a pass but shadow volumes and marks. Returns whether something was drawn.
-bool DrawPointCloudObject(ScenePass& pass, SceneRecord& scene, int object);
+bool DrawPointCloudObject(ScenePass& pass, SceneRecord& scene, int object, PointMarks& marks);

@@ -193,6 +193,7 @@ bool DrawFigures(ScenePass& pass, const SceneContents& contents, SceneRecord& sc
 
 bool DrawPoints(ScenePass& pass, const SceneContents& contents, SceneRecord& scene) {
     bool isAnyDrawn = false;
+    PointMarks marks;
     const auto after = [&](int i) { return NextCandidate(pass, scene, SceneTable::World, i); };
     for (int i = after(-1); i < WorldObjectCount(scene); i = after(i)) {
         const Object3D& mesh = *scene.worldObjects[i];
@@ -200,7 +201,7 @@ bool DrawPoints(ScenePass& pass, const SceneContents& contents, SceneRecord& sce
         const bool isConnected = !contents.connectedOnly || state.connectedMark;
         if (IsPointCloud(mesh) && IsWorldObjectThere(pass, scene, i) && isConnected &&
             IsDrawn(pass, scene, {false, i}, true)) {
-            isAnyDrawn |= DrawPointCloudObject(pass, scene, i);
+            isAnyDrawn |= DrawPointCloudObject(pass, scene, i, marks);
         }
     }
     return isAnyDrawn;

@@ -30,8 +30,9 @@ TEST_F(PointClouds, ArePicturesOfOneSize) {
     ScenePass pass(state, scene);
     pass.purpose = DrawPurpose::Ambient;
     SetPassStates(pass);
-    EXPECT_TRUE(DrawPointCloudObject(pass, scene, object));
-    EXPECT_FALSE(DrawPointCloudObject(pass, scene, room));
+    PointMarks marks;
+    EXPECT_TRUE(DrawPointCloudObject(pass, scene, object, marks));
+    EXPECT_FALSE(DrawPointCloudObject(pass, scene, room, marks));
     EXPECT_EQ(At(32, 32), (Pixel{51, 0, 0, 255}));
     EXPECT_EQ(At(2, 2)[0], 0);
 
