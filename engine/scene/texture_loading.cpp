@@ -76,11 +76,6 @@ void ReportDamages(SceneRecord& scene, int slot, bool textureRead, bool bumpRead
     }
 }
 
-// Height maps this small go when they are read: most are flat.
-bool IsTooSmall(const SceneTextureSlot& bump) {
-    return bump.picture->width <= 32 && bump.picture->height <= 32;
-}
-
 // Only large pictures have a preview.
 void ChooseDetails(SceneTextureSlot& slot, unsigned request) {
     const bool large = slot.picture->width > 1024 && slot.picture->height > 1024;
@@ -238,8 +233,12 @@ bool DecodeTextureSlot(SceneTextureSlot& slot, unsigned loadFlags, bool glowOn) 
     return read;
 }
 
+bool IsTooSmallToKeep(const SceneTextureSlot& bump) {
+    return bump.picture->width <= 32 && bump.picture->height <= 32;
+}
+
 bool DecodeBumpSlot(SceneTextureSlot& slot, unsigned loadFlags) {
-    if (IsTooSmall(slot)) {
+    if (IsTooSmallToKeep(slot)) {
         slot = {};
         return true;
     }
@@ -326,7 +325,7 @@ void DeferTextures(SceneRecord& scene, unsigned loadFlags, int firstSlot) {
         jobs[i] = {};
         const SceneTextureSlot& texture = scene.textureSlots[i];
         SceneTextureSlot& bump = scene.bumpSlots[i];
-        if (bump.used && IsTooSmall(bump)) {
+        if (bump.used && IsTooSmallToKeep(bump)) {
             bump = {}; // now, so that the texture gets flat heights with those that have none
         }
         if (!texture.used && !bump.used) {

@@ -24,6 +24,8 @@ constexpr unsigned withoutGlowCopies = 0x8000;
 // pixels a side and less, which show nothing.
 [[nodiscard]] bool DecodeTextureSlot(SceneTextureSlot& slot, unsigned loadFlags, bool glowOn);
 [[nodiscard]] bool DecodeBumpSlot(SceneTextureSlot& slot, unsigned loadFlags);
+// Height maps this small go when a project is opened: most are flat.
+bool IsTooSmallToKeep(const SceneTextureSlot& bump);
 
 // Decodes a texture and its heights once. False: that was done before, or there is no such texture.
 // Damaged ones are reported through the device.

@@ -66,6 +66,13 @@ Outcome NoMemoryForTexture(int slot) {
     return Refused(Joined("There is not enough memory to change texture ", slot, "."));
 }
 
+Outcome DoneWithHeights(const SceneRecord& scene, int slot, const std::string& tip) {
+    if (!IsSlotUsed(scene, {slot, true}) || !IsTooSmallToKeep(scene.bumpSlots[slot])) {
+        return Done(tip);
+    }
+    return Done(Joined(tip, ". Projects don't keep bump maps of 32 x 32 pixels or less."));
+}
+
 void ChangeTogether(SceneRecord& scene, int slot, const std::function<void()>& change) {
     SaveTextureSlotUndo(scene, slot);
     const SceneTextureSlot texture = scene.textureSlotUndo[slot], bump = scene.bumpSlotUndo[slot];

@@ -9,6 +9,7 @@
 // and "Undo" of the texture menu brings back what was there before.
 
 #include <functional>
+#include <string>
 
 #include "engine/edit/core/edit.h"
 #include "engine/image/texel_filters.h"
@@ -31,6 +32,8 @@ bool ChangePicture(SceneRecord& scene, PixelMap map,
 bool PutPicture(SceneRecord& scene, PixelMap map, ImageBuffer picture);
 
 Outcome NoMemoryForTexture(int slot); // a refusal
+// After new heights for a slot: the tip tells if they will be gone when the project is opened.
+Outcome DoneWithHeights(const SceneRecord& scene, int slot, const std::string& tip);
 
 // What `change` does to the texture and the bump map of this number, also if it frees them, is one
 // step of the texture menu's "Undo".

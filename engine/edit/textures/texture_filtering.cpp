@@ -5,6 +5,7 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
+#include "engine/scene/texture_loading.h"
 
 namespace {
 
@@ -117,7 +118,8 @@ Outcome GenerateBumpMap(Edit& edit, int slot, BumpSource source) {
     if (!PutPicture(edit.scene, {slot, true}, std::move(heights))) {
         return Cancelled();
     }
-    return Done(source == BumpSource::Edges ? "GENERATE BUMP GLOW" : "GENERATE BUMP");
+    return DoneWithHeights(edit.scene, slot,
+                           source == BumpSource::Edges ? "GENERATE BUMP GLOW" : "GENERATE BUMP");
 }
 
 Outcome SuppressBumpMap(Edit& edit, int slot) {
@@ -158,10 +160,12 @@ Outcome MakeReliefBumpMaps(Edit& edit, Relief relief) {
     const bool isForAll = std::ranges::find(isShown, true) == isShown.end();
     const int divisor = relief == Relief::Normal ? 1 : relief == Relief::Low ? 4 : 10;
     const int base = relief == Relief::Normal ? 0 : 64;
+    int smallest = -1;
     for (int i = 0; i < textureSlotCount; i++) {
         if ((isForAll || isShown[i]) && scene.textureSlots[i].used) {
             PutPicture(scene, {i, true}, HeightsOfTexture(PictureOf(scene, {i}), divisor, base));
+            smallest = IsTooSmallToKeep(scene.bumpSlots[i]) ? i : smallest;
         }
     }
-    return Done();
+    return smallest < 0 ? Done() : DoneWithHeights(scene, smallest, "GENERATE BUMP");
 }

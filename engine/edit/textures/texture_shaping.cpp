@@ -122,7 +122,7 @@ Outcome ResizeTextureSlot(Edit& edit, PixelMap map, const TextureSize& size, std
         }
         PutPicture(edit.scene, map, std::move(picture));
     }
-    return Done(tip);
+    return map.bump ? DoneWithHeights(edit.scene, map.slot, std::string(tip)) : Done(tip);
 }
 
 Outcome UpscaleTextures(Edit& edit, const UpscaleOptions& options) {

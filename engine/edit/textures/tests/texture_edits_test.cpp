@@ -71,6 +71,15 @@ TEST_F(TextureEdits, WhatIsSavedIsWhatIsSeen) {
     EXPECT_FALSE(IsDone(UndoTextureChange(edit, 5)));
 }
 
+TEST_F(TextureEdits, HeightsThatProjectsDontKeepAreTold) {
+    Fill(5, 128, 64, {1, 2, 3});
+    for (const auto& [limit, isKept] : {std::pair{64, true}, {32, false}}) {
+        FillHeights(5, 128, 64, 9);
+        const Outcome outcome = ResizeTextureSlot(edit, {5, true}, {limit}, "HALF");
+        EXPECT_EQ(outcome.tip == "HALF", isKept) << outcome.tip;
+    }
+}
+
 TEST_F(TextureEdits, ShapesTakeTheBumpMapAlong) {
     Fill(5, 8, 4, {1, 2, 3});
     FillHeights(5, 6, 2, 9);
