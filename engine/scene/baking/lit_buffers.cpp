@@ -283,7 +283,10 @@ std::unique_ptr<Object3D> ClippedPart(const SceneRecord& scene, const Object3D& 
 
 uint64_t OriginOfLitBuffers(const SceneRecord& scene, int object) {
     const WorldObjectState& state = scene.worldStates[object];
-    return HashNumbers(state.precalculated->changed.Stamp(), state.smoothing, scene.bumpMode);
+    // Copies of smooth objects take their normals from them.
+    const uint64_t shading = state.smoothing != 0 ? scene.worldObjects[object]->changed.Stamp() : 0;
+    return HashNumbers(state.precalculated->changed.Stamp(), state.smoothing, scene.bumpMode,
+                       shading);
 }
 
 void BuildSmoothedDrawBuffers(SceneRecord& scene, std::span<const int> objects) {

@@ -1,5 +1,8 @@
 #include "engine/scene/updating/still_buffers.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/flat_normals.h"
 #include "engine/mesh/normals.h"
@@ -26,13 +29,23 @@ bool ShowsBakedCopy(const SceneRecord& scene, int object) {
     return scene.superRender && scene.worldStates[object].precalculated != nullptr;
 }
 
+// Vertices that have a normal keep it: where maps have seams, computed ones differ.
+void ComputeMissingNormals(Object3D& mesh) {
+    std::vector<Vec3> own;
+    std::ranges::transform(mesh.vertices, std::back_inserter(own), &ObjectVertex::normal);
+    ComputeVertexNormals(mesh); // and those of the faces
+    for (size_t i = 0; i < own.size(); i++) {
+        mesh.vertices[i].normal = own[i] != Vec3() ? own[i] : mesh.vertices[i].normal;
+    }
+}
+
 // As baked light would have it: sharp between flat parts unless the object is smooth, and turned
 // round if it is seen from outside.
 std::unique_ptr<Object3D> MeshToShow(const Object3D& object, bool isSmooth) {
     std::unique_ptr<Object3D> copy =
         object.status != roomStatus ? DuplicateObjectFlipped(object) : DuplicateObject3D(object);
     if (isSmooth) {
-        ComputeVertexNormals(*copy);
+        ComputeMissingNormals(*copy);
     } else {
         copy = SplitCoplanarRegions(*copy); // with their normals
     }

@@ -3,7 +3,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 #include "engine/render/render_device.h"
+#include "engine/render/vertex_buffer.h"
 #include "engine/scene/derived_data.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/tests/scene_fixture.h"
@@ -144,6 +147,41 @@ TEST(SceneUpdate, DeviceFollowsTheLamps) {
     EXPECT_EQ(updated.device.lightCount, 0);
     EXPECT_FALSE(updated.device.lights[0].active);
     EXPECT_EQ(scene.worldObjects[2]->lightSlots[0], -1);
+}
+
+// Edits of normals alone leave the copy.
+TEST(SceneUpdate, BakedLightFollowsTheNormalsOfSmoothObjects) {
+    UpdatedScene updated;
+    SceneRecord& scene = updated.scene;
+    scene.superRender = true;
+    scene.worldStates[0].precalculated = DuplicateObject3D(*scene.worldObjects[0]);
+    for (const uint8_t smoothing : {0, 1}) {
+        scene.worldStates[0].smoothing = smoothing;
+        UpdateScene(scene);
+        scene.worldObjects[0]->changed = true;
+        EXPECT_EQ(UpdateScene(scene).rebuilt.size(), smoothing);
+        EXPECT_TRUE(UpdateScene(scene).rebuilt.empty());
+    }
+}
+
+// Until its light is baked again, an edited object is shaded as it was: seams of its map don't
+// show.
+TEST(SceneUpdate, SmoothObjectsWithoutBakedLightKeepTheirNormals) {
+    UpdatedScene updated;
+    Object3D& room = *updated.scene.worldObjects[0];
+    const Vec3 computed = room.vertices[1].normal, own = {0.6f, 0, 0.8f};
+    room.vertices[0].normal = own;
+    room.vertices[1].normal = {}; // as scripts may leave it
+    room.changed = true;
+    UpdateScene(updated.scene);
+    const VertexBuffer& buffer = *updated.scene.worldStates[0].buffer;
+    for (const auto& [vertex, normal] : {std::pair{0, own}, {1, computed}}) {
+        Vec3 shown;
+        std::memcpy(&shown,
+                    &buffer.retainedVertices[vertex * buffer.format.stride + buffer.format.normal],
+                    sizeof(shown));
+        EXPECT_LT(Vec3Length(shown - normal), 1e-5f) << vertex;
+    }
 }
 
 TEST(SceneUpdate, SmoothPreviewsFollowTheirObjects) {
