@@ -402,6 +402,7 @@ constexpr ObjectField objectFields[] = {
     Value<&Object3D::planeCount, 0, maximumObjectPlanes>(13, plainAddedObject),
     {14, allForms, WriteBooleanSource, ReadBooleanSource},
     {15, ~(plainBank | plainDetailLevel), WriteLongName, ReadLongName},
+    Value<&Object3D::derivedMode, 0, 2>(16, ofWorld),
 
     // A world object.
     Value<&KeptWorldState::smoothing>(20, ofMeshAlone),

@@ -296,14 +296,13 @@ void LoseInDetailLevel(Object3D& lod) {
 void LoseInProject(Whole& object, bool added) {
     Object3D& mesh = *object.mesh;
     LoseNumbers(mesh);
-    mesh.derivedMode = 0;
     if (!added) {
         mesh.envMapped = false;
         if (mesh.lod != nullptr) {
             LoseInDetailLevel(*mesh.lod);
         }
     } else {
-        mesh.status3 = mesh.booleanValue = 0;
+        mesh.status3 = mesh.booleanValue = mesh.derivedMode = 0;
         if (mesh.lod != nullptr) {
             static_cast<KeptObject&>(*mesh.lod) = Object3D();
         }
