@@ -65,6 +65,9 @@ Outcome InvertVertexCoordinate(Edit& edit, int axis) {
         for (ObjectVertex& vertex : mesh.vertices) {
             SetPosition(vertex, ScaledBy(Position(vertex), mirror));
         }
+        for (ObjectFace& face : mesh.faces) {
+            ComputeFaceNormal(face, mesh);
+        }
         for (VertexKey& key : mesh.keys) {
             for (KeyVertex& vertex : key.vertices) {
                 vertex.position = ScaledBy(vertex.position, mirror);

@@ -54,6 +54,10 @@ protected:
         for (size_t i = 0; i < before.size(); i++) {
             ASSERT_LT(Vec3Length(after[i] - Transformed(before[i], motion)), 1e-3f) << i;
         }
+        ObjectFace face = Mesh(object).faces[FaceCount(Mesh(object)) / 2];
+        const Vec3 stored = face.normal;
+        ComputeFaceNormal(face, Mesh(object));
+        EXPECT_GT(Vec3Dot(stored, face.normal), 0.99f);
     }
 };
 
@@ -132,10 +136,6 @@ TEST_F(Transforming, FlipMirrorsPosesAndKeepsTheOutside) {
         ASSERT_TRUE(IsDone(FlipObjects(edit, {.axis = 0})));
         ExpectMoved(object, before,
                     AboutPoint(ScaleMatrix({-1, 1, 1}), PlaceOf(Mesh(object)).position));
-        ObjectFace face = Mesh(object).faces[FaceCount(Mesh(object)) / 2];
-        const Vec3 stored = face.normal;
-        ComputeFaceNormal(face, Mesh(object));
-        EXPECT_GT(Vec3Dot(stored, face.normal), 0.99f);
     }
 }
 
