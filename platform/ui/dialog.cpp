@@ -239,9 +239,7 @@ std::shared_ptr<Dialog> OpenDialog(const DialogDescription& description, DialogE
     }
 
     // Over the middle of the window that it belongs to.
-    if (state.window->layout() != nullptr) {
-        FitDialog(*state.window);
-    }
+    FitDialog(*state.window);
     const QRect around = owner != nullptr && owner->isVisible()
                              ? owner->geometry()
                              : state.window->screen()->availableGeometry();

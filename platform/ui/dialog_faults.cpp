@@ -35,7 +35,9 @@ std::string Dialog::LayoutFaults() {
         window.findChild<QScrollArea*>(); // of a dialog that is larger than the screen
     const QWidget* content = area != nullptr ? area->widget() : nullptr;
     const QSize size =
-        content != nullptr ? window.size() - area->size() + content->sizeHint() : window.size();
+        content != nullptr
+            ? window.size() - area->size() + content->sizeHint().expandedTo(content->minimumSize())
+            : window.size();
     std::vector<PlacedWidget> widgets;
     for (const DialogWidget& control : state->controls) {
         for (QWidget* widget : {control.widget, control.caption}) {

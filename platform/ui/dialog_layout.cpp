@@ -3,11 +3,14 @@
 #include <QtCore/QTimer>
 #include <QtGui/QResizeEvent>
 #include <QtGui/QScreen>
+#include <QtWidgets/QAbstractSpinBox>
+#include <QtWidgets/QComboBox>
 #include <QtWidgets/QGridLayout>
 #include <QtWidgets/QGroupBox>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QScrollArea>
 #include <QtWidgets/QScrollBar>
+#include <QtWidgets/QSlider>
 #include <QtWidgets/QStyle>
 
 #include <map>
@@ -299,14 +302,58 @@ QLayout* TakeClosingButtons(QLayout& whole) {
     return nullptr;
 }
 
+// Another ground for the controls that have places. They keep these, and their order.
+void MovePlacedControls(QWidget& window, QWidget& ground) {
+    ground.setFixedSize(window.size());
+    const QObjectList children = window.children();
+    for (QObject* child : children) {
+        if (auto* control = qobject_cast<QWidget*>(child)) {
+            const QRect place = control->geometry();
+            const bool isHidden = control->isHidden();
+            control->setParent(&ground);
+            control->setGeometry(place);
+            control->setVisible(!isHidden);
+        }
+    }
+}
+
+// Lets the wheel scroll the dialog also where the pointer meets a number, which would change
+// unseen. One that has the keyboard takes it.
+class WheelGuard : public QObject {
+public:
+    explicit WheelGuard(QWidget& content) : QObject(&content) {
+        for (QWidget* control : content.findChildren<QWidget*>()) {
+            if (qobject_cast<QAbstractSpinBox*>(control) != nullptr ||
+                qobject_cast<QComboBox*>(control) != nullptr ||
+                qobject_cast<QSlider*>(control) != nullptr) {
+                control->setFocusPolicy(Qt::StrongFocus); // not by the wheel
+                control->installEventFilter(this);
+            }
+        }
+    }
+
+    bool eventFilter(QObject* control, QEvent* event) override {
+        const bool isStray =
+            event->type() == QEvent::Wheel && !static_cast<QWidget*>(control)->hasFocus();
+        if (isStray) {
+            event->ignore(); // so what lies around it gets the event
+        }
+        return isStray;
+    }
+};
+
 // All but the closing buttons, which stay in view.
 void LetContentScroll(QWidget& window) {
     QWidget* focused = window.focusWidget(); // it loses the keyboard when it gets another parent
-    QLayout* whole = window.layout();
-    QLayout* buttons = TakeClosingButtons(*whole);
-    whole->setSizeConstraint(QLayout::SetMinimumSize);
     auto* content = new QWidget;
-    content->setLayout(whole);
+    QLayout* buttons = nullptr;
+    if (QLayout* whole = window.layout()) {
+        buttons = TakeClosingButtons(*whole);
+        whole->setSizeConstraint(QLayout::SetMinimumSize);
+        content->setLayout(whole);
+    } else {
+        MovePlacedControls(window, *content);
+    }
     auto* area = new QScrollArea;
     area->setFrameShape(QFrame::NoFrame);
     area->setWidgetResizable(true);
@@ -322,6 +369,7 @@ void LetContentScroll(QWidget& window) {
         outer->addLayout(buttons);
     }
     content->show();
+    new WheelGuard(*content);
     if (focused != nullptr) {
         focused->setFocus(Qt::TabFocusReason);
     }
@@ -338,19 +386,22 @@ void LayOutDialog(DialogState& state, const DialogDescription& description) {
 }
 
 void FitDialog(QWidget& window) {
-    // Qt's adjustSize would stop at two thirds of the screen.
-    QLayout& layout = *window.layout();
-    layout.activate();
-    QSize size = layout.totalSizeHint();
-    if (layout.hasHeightForWidth()) {
-        size.setHeight(layout.totalHeightForWidth(size.width()));
+    QSize size = window.size(), least = size;
+    if (QLayout* layout = window.layout()) {
+        // Qt's adjustSize would stop at two thirds of the screen.
+        layout->activate();
+        size = layout->totalSizeHint();
+        if (layout->hasHeightForWidth()) {
+            size.setHeight(layout->totalHeightForWidth(size.width()));
+        }
+        const bool isFixed = layout->sizeConstraint() == QLayout::SetFixedSize;
+        least = isFixed ? size : layout->totalMinimumSize();
     }
     const QSize room = RoomForDialog(window);
-    const bool isFixed = layout.sizeConstraint() == QLayout::SetFixedSize;
-    const QSize least = isFixed ? size : layout.totalMinimumSize();
     if (least.height() > room.height() || least.width() > room.width()) {
         LetContentScroll(window);
-        size.rwidth() += window.style()->pixelMetric(QStyle::PM_ScrollBarExtent);
+        const int bar = window.style()->pixelMetric(QStyle::PM_ScrollBarExtent);
+        size += QSize(bar, least.width() > room.width() ? bar : 0);
     }
     window.resize(size.boundedTo(room));
 }
