@@ -5,6 +5,7 @@
 
 #include <QtGui/QMouseEvent>
 #include <QtGui/QPainter>
+#include <QtGui/QValidator>
 #include <QtWidgets/QCheckBox>
 #include <QtWidgets/QComboBox>
 #include <QtWidgets/QGroupBox>
@@ -176,6 +177,22 @@ private:
     static bool IsFraction(const QString& text) { return text.contains('.') || text.contains(','); }
 };
 
+// Line breaks of pasted texts become blanks, as which the edit shows them anyway.
+class OneLine : public QValidator {
+public:
+    using QValidator::QValidator;
+
+    State validate(QString& text, int&) const override {
+        for (QChar& character : text) {
+            const bool isBreak = character == '\n' || character == '\r' ||
+                                 character == QChar::LineSeparator ||
+                                 character == QChar::ParagraphSeparator;
+            character = isBreak ? QChar(' ') : character;
+        }
+        return Acceptable;
+    }
+};
+
 // Keeps Return from the dialog's default button.
 class EnteredEdit : public QLineEdit {
 protected:
@@ -255,6 +272,7 @@ QRadioButton* MakeRadio(DialogState& state, const DialogControl& control) {
 QLineEdit* MakeEdit(DialogState& state, const DialogControl& control) {
     auto* edit = control.takesReturn ? new EnteredEdit : new QLineEdit;
     edit->setMaxLength(std::numeric_limits<int>::max());
+    edit->setValidator(new OneLine(edit));
     if (control.takesReturn) {
         QObject::connect(edit, &QLineEdit::returnPressed, [&state, id = control.id] {
             state.Report({.id = id, .action = ControlAction::Entered});
@@ -480,19 +498,6 @@ QWidget* MakeWidget(DialogState& state, const DialogControl& control) {
             return nullptr;
     }
     return nullptr;
-}
-
-// Where a word is longer than this, it may go on in the next line.
-QString WithBreaksInWords(QString text, int longestWord) {
-    int length = 0;
-    for (qsizetype i = 0; i < text.size(); i++) {
-        length = text[i].isSpace() ? 0 : length + 1;
-        if (length > longestWord && !text[i].isLowSurrogate() && !text[i].isMark()) {
-            text.insert(i++, breakInWord);
-            length = 1;
-        }
-    }
-    return text;
 }
 
 } // namespace

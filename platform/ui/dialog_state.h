@@ -57,7 +57,6 @@ DialogWidget MakeControl(DialogState& state, const DialogControl& control);
 // True: the text of a number edit has a point, which the user is told.
 bool RefuseFraction(const DialogState& state);
 
-constexpr QChar breakInWord(0x200b); // labels have them in long words
 // Shows a text; long ones get several lines.
 void SetLabelText(QLabel& label, std::string_view text);
 void SetLinkText(QLabel& link, std::string_view text);

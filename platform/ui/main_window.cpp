@@ -393,7 +393,8 @@ void ChangeMenuActions(MainWindowState& state, int command, Change change) {
 } // namespace
 
 void MainWindow::SetMenuText(int command, std::string_view text) {
-    ChangeMenuActions(*state, command, [&](QAction& action) { action.setText(ToQtLabel(text)); });
+    ChangeMenuActions(*state, command,
+                      [&](QAction& action) { action.setText(ToQtMenuItem(text)); });
 }
 
 void MainWindow::SetMenuEnabled(int command, bool enabled) {
@@ -460,7 +461,7 @@ void MainWindow::SetToolChoices(int command, const std::vector<std::string>& tex
 }
 
 void MainWindow::ShowTip(std::string_view text, int frames) {
-    constexpr int widest = 300;
+    constexpr int widest = 300, longestWord = 22;
     constexpr int framesPerSecond = 60;
     HideTip();
     if (text.empty() || QApplication::activeModalWidget() != nullptr) {
@@ -470,7 +471,7 @@ void MainWindow::ShowTip(std::string_view text, int frames) {
     state->tip = tip;
     tip->setObjectName("tip");
     tip->setTextFormat(Qt::PlainText);
-    tip->setText(ToQt(text));
+    tip->setText(WithBreaksInWords(ToQt(text), longestWord));
     tip->setAttribute(Qt::WA_ShowWithoutActivating);
     if (tip->sizeHint().width() > widest) {
         tip->setWordWrap(true);

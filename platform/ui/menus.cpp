@@ -214,7 +214,7 @@ void AddMenuItems(QWidget& menu, std::span<const MenuItem> items,
         QWidget& parent = *menus[level];
 
         if (i + 1 < items.size() && items[i + 1].level > item.level) {
-            auto* subMenu = new Menu(ToQtLabel(item.text), &parent);
+            auto* subMenu = new Menu(ToQtMenuItem(item.text), &parent);
             subMenu->setEnabled(item.enabled);
             parent.addAction(subMenu->menuAction());
             menus.push_back(subMenu);
@@ -225,7 +225,7 @@ void AddMenuItems(QWidget& menu, std::span<const MenuItem> items,
             continue;
         }
 
-        auto* action = new QAction(ToQtLabel(item.text), &parent);
+        auto* action = new QAction(ToQtMenuItem(item.text), &parent);
         action->setData(item.command);
         action->setEnabled(item.enabled);
         action->setProperty(checkedMark, item.checked);

@@ -1,5 +1,7 @@
 #include "platform/ui/qt_values.h"
 
+#include <QtGui/QFontMetrics>
+#include <QtGui/QGuiApplication>
 #include <QtGui/QWheelEvent>
 
 #include <cstring>
@@ -14,6 +16,24 @@ std::string FromQt(const QString& text) {
 
 QString ToQtLabel(std::string_view text) {
     return ToQt(text).replace('&', "&&");
+}
+
+QString ToQtMenuItem(std::string_view text) {
+    constexpr int widest = 560; // points
+    const QFontMetrics letters(QGuiApplication::font());
+    return letters.elidedText(ToQt(text), Qt::ElideMiddle, widest).replace('&', "&&");
+}
+
+QString WithBreaksInWords(QString text, int longestWord) {
+    int length = 0;
+    for (qsizetype i = 0; i < text.size(); i++) {
+        length = text[i].isSpace() ? 0 : length + 1;
+        if (length > longestWord && !text[i].isLowSurrogate() && !text[i].isMark()) {
+            text.insert(i++, breakInWord);
+            length = 1;
+        }
+    }
+    return text;
 }
 
 QImage ToQt(const RgbaPicture& picture) {

@@ -18,6 +18,11 @@ QString ToQt(std::string_view text);
 std::string FromQt(const QString& text);
 // Text for menus and buttons, where Qt takes a single & for a mark.
 QString ToQtLabel(std::string_view text);
+// The same, cut in the middle where a menu would grow too wide for a small screen.
+QString ToQtMenuItem(std::string_view text);
+// Where a word is longer than this, it may go on in the next line.
+QString WithBreaksInWords(QString text, int longestWord);
+constexpr QChar breakInWord(0x200b);
 
 // An empty picture when the sizes and the pixels don't fit together.
 QImage ToQt(const RgbaPicture& picture);

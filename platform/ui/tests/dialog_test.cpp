@@ -8,8 +8,12 @@
 #include <QtGui/QScreen>
 #include <QtTest/QTest>
 #include <QtWidgets/QApplication>
+#include <QtWidgets/QLineEdit>
 #include <QtWidgets/QPlainTextEdit>
 #include <QtWidgets/QPushButton>
+#include <QtWidgets/QScrollArea>
+#include <QtWidgets/QSlider>
+#include <QtWidgets/QSpinBox>
 
 using testing::ElementsAre;
 
@@ -295,6 +299,48 @@ TEST_F(DialogTest, PlacedControlsAndPicturesCanBePhotographed) {
     dialog->Press(6);
     dialog->Press(7);
     EXPECT_TRUE(dialog->Checked(6)) << "radios in different frames don't exclude each other";
+}
+
+// Scripts place their widgets for the screens of their authors.
+TEST_F(DialogTest, PlacedControlsBeyondTheScreenCanBeScrolledTo) {
+    constexpr DialogControl placed[] = {{5, ControlKind::Edit, "", {10, 10, 80, 14}},
+                                        {6, ControlKind::Button, "Far", {10, 1000, 80, 14}}};
+    const auto dialog = OpenDialog({.controls = placed, .width = 100, .height = 1020}, {});
+    HandleWaitingEvents();
+    QWidget& window = *QApplication::activeModalWidget();
+    EXPECT_LT(window.height(), window.screen()->availableSize().height());
+    auto* button = window.findChild<QPushButton*>();
+    EXPECT_TRUE(button->visibleRegion().isEmpty());
+    window.findChild<QScrollArea*>()->ensureWidgetVisible(button);
+    EXPECT_EQ(button->visibleRegion().boundingRect(), button->rect());
+    EXPECT_TRUE(dynamic_cast<QLineEdit*>(window.focusWidget()) != nullptr);
+}
+
+TEST_F(DialogTest, TheWheelScrollsTallDialogsOverNumbers) {
+    std::vector<DialogControl> tall = {{5, ControlKind::Edit, "Name"},
+                                       {6, ControlKind::NumberEdit, "Number"},
+                                       {7, ControlKind::Slider, "Slider"}};
+    tall.resize(80, {.kind = ControlKind::Check, .text = "Row"});
+    const auto dialog = OpenDialog({.controls = tall}, {});
+    const QWidget& window = *QApplication::activeModalWidget();
+    for (QWidget* number : {static_cast<QWidget*>(window.findChild<QSpinBox*>()),
+                            static_cast<QWidget*>(window.findChild<QSlider*>())}) {
+        const QPoint middle = number->rect().center();
+        QWheelEvent event(middle, number->mapToGlobal(middle), {}, {0, 120}, {}, {},
+                          Qt::NoScrollPhase, false);
+        QApplication::sendEvent(number, &event);
+        EXPECT_FALSE(event.isAccepted()) << "what lies around it doesn't get the event";
+    }
+    EXPECT_EQ(dialog->Value(6), 0);
+    EXPECT_EQ(dialog->Value(7), 0);
+}
+
+TEST_F(DialogTest, PastedLineBreaksBecomeBlanks) {
+    constexpr DialogControl edit = {.id = 5, .kind = ControlKind::Edit};
+    const auto dialog = OpenDialog({.controls = std::span(&edit, 1)}, {});
+    SetClipboardText("one\ntwo");
+    QApplication::activeModalWidget()->findChild<QLineEdit*>()->paste();
+    EXPECT_EQ(dialog->Text(5), "one two");
 }
 
 TEST_F(DialogTest, PicturesThatAreStillEmptyCanBeClicked) {

@@ -8,6 +8,7 @@
 #include <QtGui/QScreen>
 #include <QtTest/QTest>
 #include <QtWidgets/QComboBox>
+#include <QtWidgets/QLabel>
 #include <QtWidgets/QMainWindow>
 #include <QtWidgets/QMenuBar>
 #include <QtWidgets/QToolButton>
@@ -376,6 +377,23 @@ TEST_F(MainWindowTest, TheStatusTipGoesByItself) {
     window.ShowTip("SELECT FACES", 6);
     EXPECT_TRUE(window.TipShown());
     EXPECT_TRUE(QTest::qWaitFor([&] { return !window.TipShown(); }));
+}
+
+// Objects may have names of a hundred letters, and projects long paths.
+TEST_F(MainWindowTest, LongNamesFitIntoTipsAndMenus) {
+    const std::string name = std::string(100, 'W') + "1";
+    MainWindow window({});
+    const MenuItem menu[] = {{0, 0, "Files"}, {1, 1, name}, {1, 2, "Recent"}};
+    window.SetMenu(menu);
+    window.SetMenuText(2, name);
+    window.Show();
+    window.ShowTip(name);
+    const QLabel& tip = *Inside().findChild<QLabel*>("tip");
+    EXPECT_GT(tip.height(), 4 * tip.fontMetrics().height());
+    for (const QAction* action : Inside().menuBar()->actions().front()->menu()->actions()) {
+        EXPECT_LT(action->text().size(), 60);
+        EXPECT_TRUE(action->text().endsWith('1'));
+    }
 }
 
 TEST_F(MainWindowTest, ALastingTipGoesWithTheNextClickOrKeyInAnyWindow) {
