@@ -110,7 +110,8 @@ RgbaPicture RoundedSquare(int radius) {
 }
 
 std::string KeyOfText(std::string_view text, TextStyle style) {
-    return std::to_string(style.pixels) + "rbcs"[static_cast<int>(style.face)] + std::string(text);
+    return std::to_string(style.pixels) +
+           (style.keepsEnd ? "RBCS" : "rbcs")[static_cast<int>(style.face)] + std::string(text);
 }
 
 std::string KeyOfColour(RgbColour colour) {

@@ -139,34 +139,43 @@ void DrawNameBar(EditorProgram& program, Canvas& canvas) {
     FillBox(canvas, view.nameBox, isHovered ? hoveredNameBar : nameBar, 0, view.shownPart);
     const PixelBox text = Inset(view.nameBox, view.source.cellWidth / 2, 0);
     constexpr std::string_view label = "FILE: ";
-    const std::string shown = Joined(label, name);
-    DrawLabel(canvas, text, shown, view.source.style, nameText, TextAlign::Left, view.shownPart);
+    const std::string whole = Joined(label, name);
+    TextStyle style = view.source.style;
+    style.keepsEnd = !editor.isNameEdited;
+    editor.nameCursor = std::min(editor.nameCursor, name.size());
+    const size_t first =
+        editor.isNameEdited
+            ? FirstSeenByte(whole, label.size() + editor.nameCursor, style, text.width)
+            : 0;
+    DrawLabel(canvas, text, std::string_view(whole).substr(first), style, nameText, TextAlign::Left,
+              view.shownPart);
     const bool isClicked = isHovered && std::exchange(program.input.pressed[leftButton], false);
     editor.isNameEdited |= isClicked;
     editor.isNameMarked &= editor.isNameEdited && !isClicked;
     if (!editor.isNameEdited) {
         return;
     }
-    editor.nameCursor = std::min(editor.nameCursor, name.size());
-    const auto widthOf = [&](size_t characters) {
-        return TextWidth(canvas, std::string_view(shown).substr(0, characters), view.source.style);
+    const auto widthTo = [&](size_t place) {
+        const size_t length = std::max(place, first) - first;
+        return std::min(TextWidth(canvas, std::string_view(whole).substr(first, length), style),
+                        text.width);
     };
     if (editor.isNameMarked) {
         FillBox(canvas,
-                {text.x + widthOf(label.size()), text.y,
-                 widthOf(shown.size()) - widthOf(label.size()), text.height},
+                {text.x + widthTo(label.size()), text.y,
+                 widthTo(whole.size()) - widthTo(label.size()), text.height},
                 nameMark, 0, 0.5f);
     }
     if (isClicked) {
         const float x = static_cast<float>(program.input.mouseX) - text.x;
-        editor.nameCursor = 0;
+        editor.nameCursor = std::max(first, label.size()) - label.size();
         while (editor.nameCursor < name.size() &&
-               widthOf(label.size() + editor.nameCursor + 1) < x) {
+               widthTo(label.size() + editor.nameCursor + 1) < x) {
             editor.nameCursor++;
         }
     }
     FillBox(canvas,
-            {text.x + widthOf(label.size() + editor.nameCursor), text.y + 2, 2, text.height - 4},
+            {text.x + widthTo(label.size() + editor.nameCursor), text.y + 2, 2, text.height - 4},
             white);
 }
 

@@ -156,7 +156,7 @@ void DrawSection(EditorProgram& program, Canvas& canvas, const GallerySection& s
     constexpr int64_t megabyte = 1 << 20;
     const EditorInput& input = program.input;
     const SceneRecord& scene = *section.scene;
-    const TextStyle style = PanelTextStyle(CurrentPanelMetrics(program));
+    TextStyle style = PanelTextStyle(CurrentPanelMetrics(program));
     std::optional<GalleryCell> hovered;
     std::optional<SceneTablesScope> tables;
     if (section.secondary != nullptr) {
@@ -178,11 +178,13 @@ void DrawSection(EditorProgram& program, Canvas& canvas, const GallerySection& s
         }
     }
     FillBox(canvas, title, {255, 255, 255});
-    DrawLabel(canvas, Inset(title, gap, 0),
-              Joined("Textures: ", section.pictures.textureBytes / megabyte,
-                     " Mo   Bump: ", section.pictures.bumpBytes / megabyte, " Mo"),
-              style, Look::text, TextAlign::Right);
-    DrawLabel(canvas, Inset(title, gap, 0), section.name, style, Look::text);
+    const std::string sizes = Joined("Textures: ", section.pictures.textureBytes / megabyte,
+                                     " Mo   Bump: ", section.pictures.bumpBytes / megabyte, " Mo");
+    PixelBox name = Inset(title, gap, 0);
+    DrawLabel(canvas, name, sizes, style, Look::text, TextAlign::Right);
+    name.width -= TextWidth(canvas, sizes, style) + gap;
+    style.keepsEnd = true;
+    DrawLabel(canvas, name, section.name, style, Look::text);
 }
 
 void Scroll(EditorProgram& program, TextureGallery& gallery, float most) {

@@ -194,7 +194,8 @@ void DoCloseSceneTab(EditorProgram& program, int tab) {
 }
 
 TextStyle BarTextStyle(float barHeight) {
-    return {static_cast<int>(std::lround(Look::fontPoints * barHeight / usualHeight))};
+    return {.pixels = static_cast<int>(std::lround(Look::fontPoints * barHeight / usualHeight)),
+            .keepsEnd = true};
 }
 
 void DrawBarIcon(Canvas& canvas, const PixelBox& box, std::string_view name, RgbColour ink) {

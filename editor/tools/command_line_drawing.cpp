@@ -59,8 +59,10 @@ void DrawCompletionList(const Strip& strip, std::string_view text, const EditorL
 
 void DrawTypedText(EditorProgram& program, const Strip& strip, const CommandLine& line) {
     constexpr RgbColour completionColour = {0, 150, 150}, markColour = {255, 0, 255};
-    const std::string_view text = line.commandLineText;
     const PixelBox box = TextBox(strip.box, strip.box.height);
+    const std::string_view whole = line.commandLineText;
+    const size_t first = FirstSeenByte(whole, line.commandLineCursor, strip.style, box.width);
+    const std::string_view text = whole.substr(first);
     const auto draw = [&](float x, std::string_view part, RgbColour colour) {
         if (!part.empty() && x < box.width) {
             DrawLabel(strip.canvas, {box.x + x, box.y, box.width - x, box.height}, part,
@@ -72,11 +74,12 @@ void DrawTypedText(EditorProgram& program, const Strip& strip, const CommandLine
         FillBox(strip.canvas, {box.x, box.y, width, box.height}, markColour, 0, strip.alpha / 2);
     }
     draw(0, text, typedColour);
-    if (const std::string_view syntax = FindOperationCompletion(text); !syntax.empty()) {
-        draw(TextWidth(strip.canvas, text, strip.style), syntax.substr(text.size()),
+    if (const std::string_view syntax = FindOperationCompletion(whole); !syntax.empty()) {
+        draw(TextWidth(strip.canvas, text, strip.style), syntax.substr(whole.size()),
              completionColour);
     }
-    const float x = TextWidth(strip.canvas, text.substr(0, line.commandLineCursor), strip.style);
+    const float x =
+        TextWidth(strip.canvas, text.substr(0, line.commandLineCursor - first), strip.style);
     if (IsCursorShown(program, line) && x < box.width) {
         const PixelBox bar = {box.x + x, box.y, std::ceil(program.layout.pixelsPerPoint),
                               box.height};

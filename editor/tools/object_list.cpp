@@ -157,7 +157,9 @@ void DrawRow(EditorProgram& program, const PixelBox& row, ObjectRef object, Held
     drawAtEnd(TagsOf(scene, object), tagColour);
     const RgbColour colour =
         isCurrent ? MixColours(AccentColour(), white, 0.4f) : RgbColour{180, 180, 180};
-    DrawLabel(canvas, rest, (isMarked ? "*" : "") + mesh.name, StyleOf(program, Look::fontPoints),
+    TextStyle nameStyle = StyleOf(program, Look::fontPoints);
+    nameStyle.keepsEnd = true;
+    DrawLabel(canvas, rest, (isMarked ? "*" : "") + mesh.name, nameStyle,
               MixColours(colour, white, isMarked ? markedTint : 0));
 }
 

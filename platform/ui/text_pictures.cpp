@@ -61,7 +61,8 @@ RgbaPicture MakeTextPicture(std::string_view text, int height, int maximumWidth)
 RgbaPicture MakeTextPicture(std::string_view text, TextStyle style, int maximumWidth) {
     const QFont font = FontOf(style);
     const QFontMetricsF metrics(font);
-    const QString line = metrics.elidedText(ToQt(text), Qt::ElideRight, maximumWidth);
+    const QString line = metrics.elidedText(
+        ToQt(text), style.keepsEnd ? Qt::ElideMiddle : Qt::ElideRight, maximumWidth);
     if (line.isEmpty()) {
         return {};
     }
@@ -75,4 +76,22 @@ RgbaPicture MakeTextPicture(std::string_view text, TextStyle style, int maximumW
 
 float MeasureText(std::string_view text, TextStyle style) {
     return static_cast<float>(QFontMetricsF(FontOf(style)).horizontalAdvance(ToQt(text)));
+}
+
+size_t FirstSeenByte(std::string_view text, size_t cursor, TextStyle style, float width) {
+    const float room = width - static_cast<float>(style.pixels); // the cursor needs some, too
+    const auto isWithinCharacter = [&](size_t i) { return i < cursor && (text[i] & 0xC0) == 0x80; };
+    size_t first = 0, end = cursor; // it lies between them
+    while (first < end) {
+        const size_t middle = (first + end) / 2;
+        if (MeasureText(text.substr(middle, cursor - middle), style) > room) {
+            first = middle + 1;
+        } else {
+            end = middle;
+        }
+    }
+    while (isWithinCharacter(first)) {
+        first++;
+    }
+    return first;
 }

@@ -15,6 +15,7 @@ enum class Typeface { Regular, Bold, Code, CodeSlanted };
 struct TextStyle {
     int pixels = 13; // height of the letters' square
     Typeface face = Typeface::Regular;
+    bool keepsEnd = false; // names and paths that differ at their ends are cut in the middle
 
     auto operator<=>(const TextStyle&) const = default;
 };
@@ -25,3 +26,6 @@ RgbaPicture MakeTextPicture(std::string_view text, TextStyle style, int maximumW
 constexpr int textPictureMargin = 1;
 // How far the text advances, in pixels.
 float MeasureText(std::string_view text, TextStyle style);
+// Of a line that is edited, but wider than its field: where to begin it so that the cursor, which
+// stands before this byte, is seen.
+size_t FirstSeenByte(std::string_view text, size_t cursor, TextStyle style, float width);

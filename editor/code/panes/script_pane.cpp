@@ -145,9 +145,9 @@ SectionListLayout LayoutSectionList(Canvas& canvas, const TextPane& pane,
     for (const SectionEntry& section : structure.sections) {
         width = std::max(width, TextWidth(canvas, section.label, pane.style));
     }
-    width += spareColumns * pane.cellWidth;
-    const float height = static_cast<float>(rows) * pane.rowHeight;
     const PixelBox corner = SectionCorner(pane);
+    width = std::min(width + spareColumns * pane.cellWidth, corner.x - pane.box.x);
+    const float height = static_cast<float>(rows) * pane.rowHeight;
     return {{corner.x - width, corner.y - height, width, height}, rows};
 }
 

@@ -493,27 +493,28 @@ void DrawFindBar(const TextPane& pane, Canvas& canvas, const TextEditor& editor,
     }
 
     RowPainter painter = {pane, canvas, editor, alpha};
-    const PixelBox text = Inset(bar, pane.cellWidth / 2, 0);
-    const std::string shown = Utf8FromWindows1252(editor.findText);
-    const auto widthOf = [&](std::string_view of) {
-        return TextWidth(canvas, Utf8FromWindows1252(of), pane.style);
-    };
+    PixelBox text = Inset(bar, pane.cellWidth / 2, 0);
+    if (editor.rules.searchCounts && !editor.findText.empty()) {
+        const std::string count = "x" + std::to_string(editor.findMatchCount);
+        DrawLabel(canvas, text, count, pane.style, findText, TextAlign::Right, alpha);
+        text.width -= TextWidth(canvas, count, pane.style) + pane.cellWidth;
+    }
+    const std::string whole = Utf8FromWindows1252(editor.findText);
+    const size_t cursor =
+        Utf8FromWindows1252(std::string_view(editor.findText).substr(0, editor.findCursor)).size();
+    const size_t first = FirstSeenByte(whole, cursor, pane.style, text.width);
+    const std::string_view shown = std::string_view(whole).substr(first);
+    const float behind = std::min(TextWidth(canvas, shown, pane.style), text.width);
     if (editor.isFindTextMarked) {
-        FillBox(canvas, {text.x, text.y, widthOf(editor.findText), text.height}, selectionColour, 0,
-                0.5f * alpha);
+        FillBox(canvas, {text.x, text.y, behind, text.height}, selectionColour, 0, 0.5f * alpha);
     }
     DrawLabel(canvas, text, shown, pane.style, findText, TextAlign::Left, alpha);
     FillBox(canvas,
-            {text.x + widthOf(std::string_view(editor.findText).substr(0, editor.findCursor)),
-             text.y + 2, std::max(pane.cellWidth / 6, 1.0f), text.height - 4},
+            {text.x + TextWidth(canvas, shown.substr(0, cursor - first), pane.style), text.y + 2,
+             std::max(pane.cellWidth / 6, 1.0f), text.height - 4},
             white, 0, alpha);
-    const float behind = widthOf(editor.findText);
     DrawLabel(canvas, {text.x + behind, text.y, text.width - behind, text.height}, completion,
               pane.style, findText, TextAlign::Left, 0.4f * alpha);
-    if (editor.rules.searchCounts && !editor.findText.empty()) {
-        DrawLabel(canvas, text, "x" + std::to_string(editor.findMatchCount), pane.style, findText,
-                  TextAlign::Right, alpha);
-    }
 }
 
 void DrawPaneFlash(const TextPane& pane, Canvas& canvas, float strength) {
