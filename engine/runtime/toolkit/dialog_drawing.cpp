@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "engine/render/builtin_textures.h"
 #include "engine/render/render_device.h"
@@ -91,10 +92,10 @@ void DragDialog(Toolkit& toolkit, bwDialog& dialog) {
     }
     if (windowing.dragging) {
         const int bars = int{windowing.menuBarShown} + int{toolkit.toolbar.shown};
-        box.x = std::min(box.x + x - windowing.dragX, windowing.viewWidth - box.w - 1);
+        const int spare = windowing.viewWidth - box.w - 1; // below 0: both sides can be reached
+        box.x = std::clamp(box.x + x - windowing.dragX, std::min(spare, 0), std::max(spare, 0));
         box.y =
             std::min(box.y + y - windowing.dragY, windowing.viewHeight - box.h - titleStrip - 1);
-        box.x = std::max(box.x, 0);
         box.y = std::max(box.y, bars * titleStrip);
     }
     const bool isOnTitle = x > box.x && x < box.x + box.w && y > box.y && y < box.y + titleStrip;
@@ -457,6 +458,35 @@ void ChooseItemByArrows(Toolkit& toolkit, bwDialog& dialog) {
     }
 }
 
+// Where the view has no room for all widgets, the wheel moves the dialog unless a list takes it,
+// and what the arrows have chosen comes into view.
+void ShowHiddenItems(Toolkit& toolkit, bwDialog& dialog, int titleHeight, bool hasChosen) {
+    constexpr int margin = 8, linesOfNotch = 3;
+    const WindowingContext& windowing = toolkit.windowing;
+    int end = 0;
+    for (const DialogItem& item : dialog.items) {
+        end = std::max(end, item.box.y + item.box.h);
+    }
+    const int lowest = (int{windowing.menuBarShown} + int{toolkit.toolbar.shown}) * titleStrip;
+    const int highest = windowing.viewHeight - titleHeight - end - margin;
+    if (highest >= lowest) {
+        return;
+    }
+    int y = dialog.box.y;
+    if (IsPointerOverDialog(toolkit, dialog)) {
+        y -= std::exchange(toolkit.input->wheelValue, 0) * linesOfNotch * titleHeight;
+    }
+    if (hasChosen) {
+        const ItemBox& chosen = dialog.items[dialog.focusIndex].box;
+        const int top = y + titleHeight + chosen.y;
+        y -= std::max(top + chosen.h + margin - windowing.viewHeight, 0);
+        y += std::max(lowest + margin - top, 0);
+    }
+    if (y != dialog.box.y) {
+        dialog.box.y = std::clamp(y, highest, lowest);
+    }
+}
+
 float TitleHeight(const Toolkit& toolkit, const bwDialog& dialog) {
     return std::floor(LineHeight(toolkit, toolkit.windowing.textScale * dialog.scale));
 }
@@ -501,6 +531,7 @@ std::vector<int> DrawDialog(Toolkit& toolkit, bwDialog& dialog) {
     }
 
     std::vector<int> used = {LeaveTextByClick(pass)};
+    const int chosenBefore = dialog.focusIndex;
     ChooseItemByArrows(toolkit, dialog);
     for (int i = 0; i < static_cast<int>(dialog.items.size()); i++) {
         DialogItem& item = dialog.items[i];
@@ -514,6 +545,10 @@ std::vector<int> DrawDialog(Toolkit& toolkit, bwDialog& dialog) {
         used.push_back(RunItem(pass, item, i == dialog.focusIndex));
     }
     std::erase(used, nothingUsed);
+    if (!windowing.inactive) {
+        ShowHiddenItems(toolkit, dialog, static_cast<int>(titleHeight),
+                        dialog.focusIndex != chosenBefore);
+    }
     Flush2DBatch(device);
     return used;
 }

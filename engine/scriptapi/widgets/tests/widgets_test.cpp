@@ -261,6 +261,26 @@ TEST(Widgets, ScrollBarsReachTheirEnd) {
     EXPECT_EQ(list.firstVisible, 3);
 }
 
+// On a screen that is smaller than the author's.
+TEST(Widgets, TallDialogsAreMovedByTheWheelAndTheArrows) {
+    PlayedGame played("void Used() { LOGi(MESSAGE_ID); }",
+                      "newDialog(\"a\", 20, 20, 300, 900); newButton(0, 1, \"b\", 10, 10, 90, 30);"
+                      "newButton(0, 2, \"c\", 10, 860, 90, 30);"
+                      "setEvent(0, 1, \"Used\"); setEvent(0, 2, \"Used\"); centerDialog(0);");
+    played.MoveTo(300, 200);
+    for (const int item : {0, 1}) {
+        played.game.host.input.wheelValue = item == 0 ? -20 : 20;
+        played.game.Frames(2);
+        played.ClickItem(0, item);
+    }
+    EXPECT_THAT(played.TakeLog(), ElementsAre("1", "2"));
+    for (const int item : {1, 0, 1}) {
+        played.PressItem(0, item, Key::Space);
+        const float y = played.MiddleOf(0, item).y;
+        EXPECT_TRUE(y > 15 && y < 465) << item;
+    }
+}
+
 TEST(Widgets, MessageBoxesRunTheScriptsFunction) {
     PlayedGame played("int MessageBoxHandlingEvents() { LOGi(MESSAGE_ID); return 1; }",
                       "newMessageBox(\"a\", \"text\");");
