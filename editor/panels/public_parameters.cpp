@@ -35,6 +35,7 @@ struct GeneralColours {
 struct PublicPanel {
     bool showsGeneral = false;
     GeneralColours start; // when it was shown
+    float scroll = 0;     // pixels
 };
 
 // ---- The rows
@@ -46,14 +47,19 @@ struct ParameterList {
     TextStyle style;
     float x = 0, y = 0;
     float letters = 13, column = 0, nameColumn = 0;
-    float right = 0; // end of the longest row
+    float right = 0;           // end of the longest row
+    float top = 0, bottom = 0; // rows beyond are not seen
 
     float PointerX() const { return static_cast<float>(program.input.mouseX); }
     float PointerY() const { return static_cast<float>(program.input.mouseY); }
     bool TakeClick(int button) { return std::exchange(program.input.pressed[button], false); }
 
+    bool IsSeen() const { return y >= top && y + letters <= bottom; }
+
     void Header(std::string_view text) {
-        Label({x, y, 2 * nameColumn, letters}, Joined("[", text, "]"), headerColour);
+        if (IsSeen()) {
+            Label({x, y, 2 * nameColumn, letters}, Joined("[", text, "]"), headerColour);
+        }
         y += 1.25f * letters;
     }
 
@@ -121,7 +127,11 @@ struct ParameterList {
     // A click on the name brings the start values back.
     template <class Value>
     bool Values(std::string_view name, std::span<Value> values, std::span<const Value> starts) {
-        constexpr float indent = 20;
+        constexpr float indent = 20, rowLetters = 1.9f;
+        if (!IsSeen()) {
+            y += rowLetters * letters;
+            return false;
+        }
         const float left = std::exchange(x, x + indent);
         const std::string shown = Joined("\"", name, "\"");
         const float width = TextWidth(canvas, shown, style);
@@ -138,7 +148,7 @@ struct ParameterList {
                                  starts[i]);
         }
         x = left;
-        y += 1.9f * letters;
+        y += rowLetters * letters;
         return isChanged;
     }
 };
@@ -250,6 +260,7 @@ void DrawPublicParameters(EditorProgram& program) {
     }
     PublicPanel& panel = RunShare<PublicPanel>(session);
     constexpr float left = 20, top = 60; // below what tells that the game plays
+    constexpr float linesOfNotch = 4;
     const float scale = program.layout.pixelsPerPoint;
     Canvas& canvas = program.shares.Get<Canvas>();
     BeginCanvas(canvas, program.device);
@@ -261,8 +272,9 @@ void DrawPublicParameters(EditorProgram& program) {
     list.column = TextWidth(canvas, "00.000", list.style);
     list.nameColumn = TextWidth(canvas, "WWWWWWWWW", list.style);
 
-    const float firstRow = list.y;
-
+    list.top = list.y;
+    list.bottom = static_cast<float>(program.layout.viewportHeight);
+    list.y -= panel.scroll;
     if (panel.showsGeneral) {
         RunGeneralValues(list, panel.start);
     }
@@ -271,8 +283,13 @@ void DrawPublicParameters(EditorProgram& program) {
     if (RunVariables(list, hasHeader) || hasNewShaderValue) {
         SetClipboardText(PublicParametersAsScript(program));
     }
-    RunShare<GamePointer>(session).tunedValues = {list.x, firstRow, list.right - list.x,
-                                                  list.y - firstRow};
+    const float height = list.y + panel.scroll - list.top, room = list.bottom - list.top;
+    const PixelBox seen = {list.x, list.top, list.right - list.x, std::min(height, room)};
+    RunShare<GamePointer>(session).tunedValues = seen;
+    const bool isOver = Contains(seen, list.PointerX(), list.PointerY());
+    const int lines = isOver ? TakeWheelSteps(program.input, linesOfNotch) : 0;
+    panel.scroll = std::clamp(panel.scroll + static_cast<float>(lines) * list.letters, 0.0f,
+                              std::max(height - room, 0.0f));
     EndCanvas(canvas);
 }
 

@@ -231,6 +231,7 @@ void ReadGameInput(EditorProgram& program) {
         Contains(pointer.tunedValues, static_cast<float>(program.input.mouseX),
                  static_cast<float>(program.input.mouseY))) {
         host.input.mouseButtons = {};
+        host.input.wheelValue = 0;
         host.input.doubleClickFlag = false;
     }
     if (program.window != nullptr) {

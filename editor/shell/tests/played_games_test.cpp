@@ -203,6 +203,35 @@ TEST_F(PlayedGames, GetNoClicksOnTunedValues) {
     PressPlay();
 }
 
+TEST_F(PlayedGames, TheWheelReachesAllTunedValues) {
+    std::string globals, open;
+    for (int i = 0; i < 60; i++) {
+        const std::string name = "lives" + std::to_string(i);
+        globals += "int " + name + ";\n";
+        open += "setPublicInt(\"" + name + "\");";
+    }
+    const int32_t& last = NamedInt(CurrentSession(program).script->names, "MESSAGE_ID");
+    Scene().scripts[0] = globals + "void OPEN() {" + open +
+                         "}\nvoid LOOP() { MESSAGE_ID = lives59; }\nvoid CLOSE() {}\n";
+    PressPlay();
+    TogglePublicParameters(program, false);
+    Frame();
+    const PixelBox& values = RunShare<GamePointer>(CurrentSession(program)).tunedValues;
+    const auto send = [&](MouseAction action, float y) {
+        TakeMouseEvent(program, {.action = action,
+                                 .x = static_cast<int>(values.x + values.width) - 4,
+                                 .y = static_cast<int>(values.y + values.height + y),
+                                 .wheel = action == MouseAction::Wheel ? -50.0f : 0.0f});
+        Frame();
+    };
+    send(MouseAction::Wheel, -20);
+    constexpr float upperArrowOfLastRow = -33;
+    send(MouseAction::Press, upperArrowOfLastRow);
+    send(MouseAction::Release, upperArrowOfLastRow);
+    EXPECT_EQ(last, 1);
+    PressPlay();
+}
+
 TEST_F(PlayedGames, DontTurnWhenTheirWindowChangesOrWasLeft) {
     const int32_t& turned = NamedInt(CurrentSession(program).script->names, "MESSAGE_ID");
     Play("",
