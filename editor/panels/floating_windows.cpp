@@ -15,21 +15,30 @@
 
 namespace {
 
+constexpr float titleRows = 1.3f;
 constexpr size_t longestActionList = 32;
+constexpr float actionPoints = 12; // height of a line
 
 // ---- The undo steps
 
+float ScaleOfActionList(const EditorProgram& program) {
+    constexpr float margins = 10;
+    const EditorLayout& layout = program.layout;
+    const float title = titleRows * CurrentPanelMetrics(program).rowHeight;
+    return ScaleWithin(program, actionPoints * longestActionList,
+                       static_cast<float>(layout.screenHeight - layout.viewTop) - title - margins);
+}
+
 Vec2 ActionListSize(EditorProgram& program) {
-    constexpr float widthOfScreen = 0.19f, linePoints = 12;
-    return {
-        std::round(widthOfScreen * static_cast<float>(program.layout.screenWidth)),
-        std::round(linePoints * CurrentPanelMetrics(program).interfaceScale) * longestActionList};
+    constexpr float widthOfScreen = 0.19f;
+    return {std::round(widthOfScreen * static_cast<float>(program.layout.screenWidth)),
+            std::floor(actionPoints * ScaleOfActionList(program)) * longestActionList};
 }
 
 void DrawActionList(EditorProgram& program, Canvas& canvas, const PixelBox& body,
                     const WindowMouse&) {
     constexpr float padding = 5, smallText = 0.85f;
-    TextStyle style = PanelTextStyle(CurrentPanelMetrics(program));
+    TextStyle style = PanelTextStyle({.interfaceScale = ScaleOfActionList(program)});
     style.pixels = static_cast<int>(smallText * static_cast<float>(style.pixels));
     PixelBox line = Inset(body, padding, 0);
     line.height /= longestActionList;
@@ -77,7 +86,7 @@ std::array<Vec2, floatingWindowCount> FirstPositions(EditorProgram& program) {
 }
 
 WindowBoxes PlaceWindow(EditorProgram& program, FloatingWindows& windows, FloatingWindowId id) {
-    constexpr float titleRows = 1.3f, margin = 5;
+    constexpr float margin = 5;
     const EditorLayout& layout = program.layout;
     const Vec2 size = floatingWindows[id].size(program);
     const float title = std::round(titleRows * CurrentPanelMetrics(program).rowHeight);
@@ -152,6 +161,10 @@ WindowMouse UseMouse(EditorProgram& program, FloatingWindows& windows, FloatingW
 }
 
 } // namespace
+
+float ScaleWithin(const EditorProgram& program, float points, float pixels) {
+    return std::min(CurrentPanelMetrics(program).interfaceScale, pixels / points);
+}
 
 void FloatingWindowPush(FloatingWindows& windows, FloatingWindowId id) {
     auto& order = windows.floatingWindowOrder;

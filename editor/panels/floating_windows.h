@@ -48,6 +48,9 @@ void FloatingWindowApplyRaise(FloatingWindows& windows);
 // In each frame: lists the open ones, gives them the mouse, and draws them from back to front.
 void DrawFloatingWindows(EditorProgram& program);
 
+// The panels' scale, or a smaller one at which so many points have room in these pixels.
+float ScaleWithin(const EditorProgram& program, float points, float pixels);
+
 // ---- "Spray Colors"
 
 Vec2 PaintWindowSize(EditorProgram& program);

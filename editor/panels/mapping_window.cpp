@@ -398,32 +398,54 @@ constexpr MapButton mapButtons[] = {
     {"", "/4", MapAction::Quarter},
 };
 
-PixelBox ButtonBox(const PixelBox& body, float scale, int index) {
-    constexpr float width = 25, height = 22;
-    return {body.x + static_cast<float>(index) * width * scale,
-            body.y + body.height - height * scale, width * scale, height * scale};
+constexpr int mapButtonCount = static_cast<int>(std::size(mapButtons));
+
+// The buttons at the lower edge, in one row or two.
+struct MapButtonBar {
+    PixelBox body;
+    int columns = mapButtonCount;
+    float scale = 1;
+
+    PixelBox Button(int index) const {
+        const int rowsBelow = (mapButtonCount - 1) / columns - index / columns;
+        const float width = widthPoints * scale, height = heightPoints * scale;
+        return {body.x + static_cast<float>(index % columns) * width,
+                body.y + body.height - static_cast<float>(rowsBelow + 1) * height, width, height};
+    }
+
+    static constexpr float widthPoints = 25, heightPoints = 22;
+};
+
+MapButtonBar PlaceButtons(const EditorProgram& program, const PixelBox& body) {
+    MapButtonBar bar = {body};
+    const float inOneRow = MapButtonBar::widthPoints * mapButtonCount;
+    if (inOneRow * program.layout.pixelsPerPoint > body.width) {
+        bar.columns = (mapButtonCount + 1) / 2;
+    }
+    bar.scale = ScaleWithin(program, MapButtonBar::widthPoints * static_cast<float>(bar.columns),
+                            body.width);
+    return bar;
 }
 
-int ButtonAt(const PixelBox& body, float scale, Vec2 pointer) {
-    for (int i = 0; i < static_cast<int>(std::size(mapButtons)); i++) {
-        if (Contains(ButtonBox(body, scale, i), pointer.x, pointer.y)) {
+int ButtonAt(const MapButtonBar& bar, Vec2 pointer) {
+    for (int i = 0; i < mapButtonCount; i++) {
+        if (Contains(bar.Button(i), pointer.x, pointer.y)) {
             return i;
         }
     }
     return -1;
 }
 
-void DrawButtons(EditorProgram& program, Canvas& canvas, const PixelBox& body, int hovered) {
-    const float scale = CurrentPanelMetrics(program).interfaceScale;
-    const TextStyle style = PanelTextStyle(CurrentPanelMetrics(program));
-    for (int i = 0; i < static_cast<int>(std::size(mapButtons)); i++) {
-        const PixelBox box = ButtonBox(body, scale, i);
+void DrawButtons(Canvas& canvas, const MapButtonBar& bar, int hovered) {
+    const TextStyle style = PanelTextStyle({.interfaceScale = bar.scale});
+    for (int i = 0; i < mapButtonCount; i++) {
+        const PixelBox box = bar.Button(i);
         FillFramedBox(canvas, box, i == hovered ? Look::menuChosen : Look::frameRaised, Look::frame,
                       0);
         if (mapButtons[i].icon.empty()) {
             DrawLabel(canvas, box, mapButtons[i].text, style, Look::frameText, TextAlign::Centre);
         } else {
-            DrawCanvasIcon(canvas, Inset(box, 3 * scale, 3 * scale), mapButtons[i].icon);
+            DrawCanvasIcon(canvas, Inset(box, 3 * bar.scale, 3 * bar.scale), mapButtons[i].icon);
         }
     }
 }
@@ -588,8 +610,10 @@ void AddSelection(const EditorProgram& program, MapLines& lines, const MappingWi
     }
 }
 
-void DrawReadout(EditorProgram& program, Canvas& canvas, const PixelBox& place, Vec2 map,
+// Beside the buttons, or above them where it has no room there.
+void DrawReadout(EditorProgram& program, Canvas& canvas, const MapButtonBar& bar, Vec2 map,
                  int texture) {
+    constexpr float margin = 4;
     const SceneRecord& scene = CurrentScene(program);
     std::string text = Joined("(", FormatFixed(map.x, 3), ",", FormatFixed(map.y, 3), ")");
     if (IsTextureSlot(texture) && scene.textureSlots[texture].used &&
@@ -612,9 +636,17 @@ void DrawReadout(EditorProgram& program, Canvas& canvas, const PixelBox& place, 
     }
     const KeyTable& keys = Keys(program);
     text += keys.keyStates[Key::Ctrl] != 0 ? " -X" : keys.keyStates[Key::Shift] != 0 ? " -Y" : "";
+    const TextStyle style = PanelTextStyle({.interfaceScale = bar.scale});
+    PixelBox place = bar.Button(mapButtonCount - 1);
+    place.x += place.width;
+    place.width = bar.body.x + bar.body.width - place.x;
+    if (TextWidth(canvas, text, style) + 2 * margin > place.width) {
+        place = bar.Button(0);
+        place.y -= place.height;
+        place.width = bar.body.width;
+    }
     FillBox(canvas, place, {}, 0, 0.5f);
-    DrawLabel(canvas, Inset(place, 4, 0), text, PanelTextStyle(CurrentPanelMetrics(program)),
-              {255, 255, 255});
+    DrawLabel(canvas, Inset(place, margin, 0), text, style, {255, 255, 255});
 }
 
 } // namespace
@@ -732,8 +764,8 @@ void DrawMappingWindow(EditorProgram& program, Canvas& canvas, const PixelBox& b
     }
     MappingEdition& edition = program.shares.Get<MappingEdition>();
     edition.hasPointer = mouse.isOver;
-    const float scale = CurrentPanelMetrics(program).interfaceScale;
-    const int button = mouse.isOver ? ButtonAt(body, scale, mouse.pointer) : -1;
+    const MapButtonBar bar = PlaceButtons(program, body);
+    const int button = mouse.isOver ? ButtonAt(bar, mouse.pointer) : -1;
     const MappingWindow window = {{body.x, body.y}, body.width, edition.uvMin, edition.uvMax};
     if (edition.drag != MapDrag::None) {
         ContinueDrag(program, edition, window, *mesh, mouse);
@@ -772,11 +804,9 @@ void DrawMappingWindow(EditorProgram& program, Canvas& canvas, const PixelBox& b
     EndCanvas(canvas);
     DrawScreenLines(program, lines.lines);
     BeginCanvas(canvas, program.device);
-    DrawButtons(program, canvas, body, button);
+    DrawButtons(canvas, bar, button);
     if (mouse.isOver) {
-        const PixelBox last = ButtonBox(body, scale, static_cast<int>(std::size(mapButtons)));
-        DrawReadout(program, canvas, {last.x, last.y, body.x + body.width - last.x, last.height},
-                    MapAt(window, mouse.pointer), texture);
+        DrawReadout(program, canvas, bar, MapAt(window, mouse.pointer), texture);
         RequestFrame(program);
     }
 }

@@ -17,6 +17,14 @@ namespace {
 // Points.
 constexpr float margin = 10, fieldWidth = 190, fieldHeight = 150, barHeight = 24, columnWidth = 130;
 constexpr float lineHeight = 17, swatchSide = 44, brushSide = 52;
+constexpr float windowWidth = 3 * margin + fieldWidth + columnWidth;
+
+// A part of the view stays free for painting.
+float ScaleOfWindow(const EditorProgram& program) {
+    constexpr float mostOfView = 0.9f;
+    return ScaleWithin(program, windowWidth,
+                       mostOfView * static_cast<float>(program.layout.viewportWidth));
+}
 
 struct PaintBoxes {
     PixelBox bar, field, column;
@@ -105,7 +113,7 @@ std::string_view ModifierText(const KeyTable& keys) {
 
 void DrawColumn(EditorProgram& program, Canvas& canvas, const PixelBox& column,
                 const SpraySettings& spray, float scale) {
-    const TextStyle style = PanelTextStyle(CurrentPanelMetrics(program));
+    const TextStyle style = PanelTextStyle({.interfaceScale = scale});
     const float side = brushSide * scale;
     FillBox(canvas, {column.x, column.y, side, side}, {});
     SetCurrentTexture(program.device, discTexture);
@@ -169,14 +177,12 @@ struct PaintWindow {
 } // namespace
 
 Vec2 PaintWindowSize(EditorProgram& program) {
-    const float scale = CurrentPanelMetrics(program).interfaceScale;
-    return Vec2{3 * margin + fieldWidth + columnWidth, 3 * margin + barHeight + fieldHeight} *
-           scale;
+    return Vec2{windowWidth, 3 * margin + barHeight + fieldHeight} * ScaleOfWindow(program);
 }
 
 void DrawPaintWindow(EditorProgram& program, Canvas& canvas, const PixelBox& body,
                      const WindowMouse& mouse) {
-    const float scale = CurrentPanelMetrics(program).interfaceScale;
+    const float scale = ScaleOfWindow(program);
     const PaintBoxes boxes = PlacePaintBoxes(body, scale);
     SpraySettings& spray = program.shares.Get<SpraySettings>();
     ChooseColour(spray, boxes, mouse, program.shares.Get<PaintWindow>().dragsBar);
