@@ -371,10 +371,11 @@ void RenumberTexts(const Placing& placing) {
 }
 
 // The meshes beside a scan stand where it does. They are not selected.
-void PlaceLinkedModel(Placing placing, const ModelImport& linked) {
+void PlaceLinkedModel(Placing placing, const ModelImport& linked, std::vector<int>& addedSlots) {
     constexpr int groupOfLinkedMeshes = 1;
     placing.model = &linked.scene;
-    placing.textures = AddModelTextures(placing.scene, linked.scene, placing.options.shareOldSlots);
+    placing.textures =
+        AddModelTextures(placing.scene, linked.scene, placing.options.shareOldSlots, addedSlots);
     for (const ModelNode* node : SelectedNodes(linked)) {
         std::unique_ptr<Object3D> mesh = CopyNodeMesh(placing, *node);
         mesh->name = "VEVAZARI SNAP";
@@ -458,8 +459,8 @@ std::string ReportOfImport(const Placing& placing, const LoadedModel& loaded) {
         AddLine(report, loaded.linked->error + ImportRemarksText(*loaded.linked));
     }
     if (placing.textures.withoutRoom > 0) {
-        AddLine(report, std::to_string(placing.textures.withoutRoom) +
-                            " pictures were left out: all 448 textures are in use.");
+        AddLine(report, "Pictures left out, since all 448 textures are in use: " +
+                            std::to_string(placing.textures.withoutRoom) + ".");
     }
     if (!placing.options.importMergeAll && !placing.options.importToAdded &&
         std::ranges::any_of(SelectedNodes(*loaded.model), HasBoneWithManyChildren)) {
@@ -480,7 +481,8 @@ std::string ReportOfImport(const Placing& placing, const LoadedModel& loaded) {
     return report;
 }
 
-Outcome PlaceModel(Edit& edit, const LoadedModel& loaded) {
+// Its textures may share the slots that were added before, and join them.
+Outcome PlaceModel(Edit& edit, const LoadedModel& loaded, std::vector<int>& addedSlots) {
     SceneRecord& scene = edit.scene;
     const ModelImport& model = *loaded.model;
     const ModelImportOptions& options = loaded.options;
@@ -515,7 +517,7 @@ Outcome PlaceModel(Edit& edit, const LoadedModel& loaded) {
                        options.place.value_or(CurrentWorldPosition(scene)),
                        AddedObjectCount(scene)};
     if (options.importTextures) {
-        placing.textures = AddModelTextures(scene, model.scene, options.shareOldSlots);
+        placing.textures = AddModelTextures(scene, model.scene, options.shareOldSlots, addedSlots);
     }
     placing.keepsNumbers = options.importPreserveIndices || model.scene.materials.empty();
     if (isOneObject) {
@@ -536,7 +538,7 @@ Outcome PlaceModel(Edit& edit, const LoadedModel& loaded) {
         RenumberTexts(placing);
     }
     if (loaded.linked != nullptr) {
-        PlaceLinkedModel(placing, *loaded.linked);
+        PlaceLinkedModel(placing, *loaded.linked, addedSlots);
     }
     KeepSourcesOfInstances(scene); // the new ones may have the name of a source
     if (!placing.made.empty()) {
@@ -550,12 +552,14 @@ Outcome PlaceModels(Edit& edit, std::vector<LoadedModel>& models) {
     const Vec3 place = CurrentWorldPosition(edit.scene);
     std::string report;
     bool placedAny = false;
+    std::vector<int> addedSlots;
     for (LoadedModel& loaded : models) {
         if (models.size() > 1) {
             loaded.options.place = loaded.options.place.value_or(place);
         }
         const std::string& error = loaded.model->error;
-        const Outcome outcome = error.empty() ? PlaceModel(edit, loaded) : Refused(error);
+        const Outcome outcome =
+            error.empty() ? PlaceModel(edit, loaded, addedSlots) : Refused(error);
         placedAny = placedAny || IsDone(outcome);
         if (!outcome.message.empty()) {
             AddLine(report, models.size() > 1 ? FileNameOfPath(loaded.path) + ":" : "");
@@ -575,7 +579,11 @@ Outcome Import3DWithTextures(Edit&, const std::string& path, std::shared_ptr<Mod
                              const ModelImportOptions& options) {
     return Later(
         "Import...", LoadedModel{path, std::move(model), options},
-        [](LoadedModel& loaded, JobControl&) { LoadPictures(loaded); }, PlaceModel);
+        [](LoadedModel& loaded, JobControl&) { LoadPictures(loaded); },
+        [](Edit& edit, const LoadedModel& loaded) {
+            std::vector<int> addedSlots;
+            return PlaceModel(edit, loaded, addedSlots);
+        });
 }
 
 Outcome ImportWholeModels(Edit& edit, const std::vector<std::string>& paths,

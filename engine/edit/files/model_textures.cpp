@@ -62,18 +62,21 @@ ImageBuffer NormalsForFiles(const ImageBuffer& heights) {
 
 } // namespace
 
-ImportedTextures AddModelTextures(SceneRecord& scene, const ModelScene& model, bool shareOldSlots) {
+ImportedTextures AddModelTextures(SceneRecord& scene, const ModelScene& model, bool shareOldSlots,
+                                  std::vector<int>& added) {
     // Faces without a texture show slot 0, so no picture of the model may land there.
     if (!scene.textureSlots[0].used && TextureImageBlank(scene, 0, blankTextureSize)) {
         CreateFlatBumpMap(scene, 0);
     }
     std::vector<int> shared(model.textures.size(), -1);
-    if (shareOldSlots) {
+    const auto shareOld = [&] {
         std::vector<TextureLook> looks;
         std::ranges::transform(model.textures, std::back_inserter(looks), LookOf);
         shared = FindTextures(scene, looks);
+    };
+    if (shareOldSlots) {
+        shareOld();
     }
-    std::vector<int> added;
     ImportedTextures imported;
     std::map<int, int> slotOfTexture;
     // The user needn't wait for the copies that the project will store.
@@ -82,7 +85,11 @@ ImportedTextures AddModelTextures(SceneRecord& scene, const ModelScene& model, b
         const ModelTexture& texture = model.textures[i];
         if (texture.used &&
             (!texture.picture.pixels.empty() || texture.path == generatedPicturePath)) {
-            const int slot = shared[i] >= 0 ? shared[i] : SlotOfTexture(scene, texture, added);
+            int slot = shared[i] >= 0 ? shared[i] : SlotOfTexture(scene, texture, added);
+            if (slot < 0 && !std::exchange(shareOldSlots, true)) {
+                shareOld();
+                slot = shared[i];
+            }
             slotOfTexture[texture.id] = std::max(slot, 0);
             imported.withoutRoom += slot < 0 ? 1 : 0;
         } else if (texture.path.empty() && texture.embedded.empty()) {

@@ -18,9 +18,10 @@ struct ImportedTextures {
     int withoutRoom = 0;                     // pictures for which no slot was free
 };
 
-// Puts the used textures that have pixels into free slots; equal ones share a slot. With the flag,
-// also one that the scene has already.
-ImportedTextures AddModelTextures(SceneRecord& scene, const ModelScene& model, bool shareOldSlots);
+// Puts the used textures that have pixels into free slots, which join those that were added before.
+// Equal ones share one of these. With the flag, or if none is free, also one that the scene has.
+ImportedTextures AddModelTextures(SceneRecord& scene, const ModelScene& model, bool shareOldSlots,
+                                  std::vector<int>& added);
 
 // Turns the faces' materials into slots. Those without a texture get slot 0, or with the flag keep
 // their number if a slot can have it.

@@ -9,7 +9,7 @@ struct TracedPictureOptions {
     std::string path; // of the PNG file
     TracedPicture kind = TracedPicture::RayCast;
     int width = 320, height = 200;
-    TraceCamera camera; // of the view, whose middle is shown
+    TraceCamera camera;                        // of the view, whose middle is shown
     CopyOnWrite<ImageBuffer> environment = {}; // behind the scene; empty: black
 };
 // The scene stays as it is.

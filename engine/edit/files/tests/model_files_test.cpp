@@ -319,7 +319,7 @@ TEST_F(ModelFiles, PicturesGetSlotsAndMissingOnesAreNamed) {
     EXPECT_TRUE(other.multiSelectMode);
 }
 
-// The third as the replay of a project's lines adds it: slots then have let go of their pixels.
+// The fourth as the replay of a project's lines adds it: slots then have let go of their pixels.
 TEST_F(ModelFiles, PicturesThatTheSceneHasAreShared) {
     SceneRecord project;
     ModelScene model;
@@ -330,16 +330,24 @@ TEST_F(ModelFiles, PicturesThatTheSceneHasAreShared) {
         texture.picture.pixels[0] = id == 1 ? 9 : 0; // the others are alike
         texture.used = true;
     }
+    std::vector<int> added;
     const auto slots = [&](bool sharesOld) {
-        const ImportedTextures added = AddModelTextures(project, model, sharesOld);
-        return std::array{added.ofMaterial.at(0).first, added.ofMaterial.at(1).first,
-                          added.ofMaterial.at(2).first};
+        const ImportedTextures textures = AddModelTextures(project, model, sharesOld, added);
+        return std::array{textures.ofMaterial.at(0).first, textures.ofMaterial.at(1).first,
+                          textures.ofMaterial.at(2).first};
     };
     EXPECT_EQ(slots(false), (std::array{1, 2, 1}));
+    added.clear();
     EXPECT_EQ(slots(false), (std::array{3, 4, 3}));
+    EXPECT_EQ(slots(false), (std::array{3, 4, 3})); // as for several files at once
     WaitSceneWorkersIdle(project);
     DropSlotPixels(project.textureSlots[2]);
     EXPECT_EQ(slots(true), (std::array{1, 2, 1}));
+    added.clear();
+    for (SceneTextureSlot& slot : project.textureSlots) {
+        slot.used = true;
+    }
+    EXPECT_EQ(slots(false), (std::array{1, 2, 1}));
 }
 
 // The file names the project's texture slots, and has no pictures.
