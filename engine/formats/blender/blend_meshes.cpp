@@ -85,6 +85,23 @@ void ReadFaces(const BlendRecord& mesh, BlendMeshEntry& entry) {
     }
 }
 
+void Smooth(const BlendRecord& mesh, BlendMeshEntry& entry) {
+    constexpr int upToAngle = 1 << 5, isHard = 1 << 9;
+    const float angle = mesh.Float("smoothresh"); // older files have a small integer, read as 0
+    if ((mesh.Int("flag") & upToAngle) == 0 || !(angle > 0)) {
+        SmoothByGroups(entry.mesh, entry.smoothing);
+        return;
+    }
+    std::set<PolygonEdge> hardEdges;
+    const BlendRecord edges = FindArray(mesh, "medge", "edata", "MEdge");
+    for (size_t i = 0; i < edges.Count(); i++) {
+        if (const BlendRecord edge = edges[i]; (edge.Int("flag") & isHard) != 0) {
+            hardEdges.insert(std::minmax({edge.Int("v1"), edge.Int("v2")}));
+        }
+    }
+    SmoothUpToAngle(entry.mesh, entry.smoothing, angle, hardEdges);
+}
+
 } // namespace
 
 bool IsBlendMeshOfAttributes(const BlendRecord& mesh) {
@@ -102,7 +119,7 @@ std::optional<BlendMeshEntry> ReadBlendMesh(const BlendRecord& mesh) {
     } else if (!ReadPolygons(mesh, polygons, entry)) {
         return std::nullopt;
     }
-    SmoothByGroups(entry.mesh, entry.smoothing);
+    Smooth(mesh, entry);
     entry.images.resize(entry.mesh.polygons.size());
     entry.hasColours = FindArray(mesh, "mloopcol", "ldata", "MLoopCol") ||
                        FindArray(mesh, "mcol", "fdata", "MCol") ||

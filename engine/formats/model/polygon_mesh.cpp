@@ -8,6 +8,7 @@
 #include <numeric>
 #include <set>
 
+#include "engine/math/joined_items.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/triangulate_polygon.h"
 
@@ -238,6 +239,57 @@ void SmoothByGroups(PolygonMesh& mesh, std::span<const uint32_t> groups) {
             mesh.normals.push_back(normal);
         }
     });
+}
+
+void SmoothUpToAngle(PolygonMesh& mesh, std::span<const uint32_t> isSmooth, float radians,
+                     const std::set<PolygonEdge>& hardEdges) {
+    assert(isSmooth.size() == mesh.polygons.size());
+    if (!IsSound(mesh)) {
+        return; // BuildPolygonObject refuses it
+    }
+    struct Side {
+        PolygonEdge edge;
+        std::array<int, 2> corners; // at the edge's positions
+        size_t polygon;
+    };
+    std::vector<Side> sides;
+    std::vector<Vec3> normals;
+    ForEachPolygon(mesh, [&](size_t polygon, std::span<const PolygonCorner> corners) {
+        Vec3Normalize(normals.emplace_back(AreaVectorOf(mesh, corners)));
+        const int first = static_cast<int>(corners.data() - mesh.corners.data());
+        const int count = static_cast<int>(corners.size());
+        for (int i = 0; i < count && isSmooth[polygon] != 0; i++) {
+            const int next = (i + 1) % count;
+            const bool turned = corners[next].position < corners[i].position;
+            const auto [low, high] = turned ? std::pair(next, i) : std::pair(i, next);
+            sides.push_back({{corners[low].position, corners[high].position},
+                             {first + low, first + high},
+                             polygon});
+        }
+    });
+    std::ranges::stable_sort(sides, {}, &Side::edge);
+
+    JoinedItems surfaces(mesh.corners.size());
+    const float leastCosine = std::cos(radians);
+    for (auto side = sides.begin(); side != sides.end();) {
+        const auto last = std::find_if(side, sides.end(),
+                                       [&](const Side& other) { return other.edge != side->edge; });
+        if (last - side == 2 && !hardEdges.contains(side->edge) &&
+            Vec3Dot(normals[side[0].polygon], normals[side[1].polygon]) >= leastCosine) {
+            surfaces.Join(side[0].corners[0], side[1].corners[0]);
+            surfaces.Join(side[0].corners[1], side[1].corners[1]);
+        }
+        side = last;
+    }
+
+    mesh.normals.assign(mesh.corners.size(), Vec3());
+    ForEachPolygon(mesh, [&](size_t polygon, std::span<PolygonCorner> corners) {
+        for (PolygonCorner& corner : corners) {
+            corner.normal = surfaces.FirstOf(static_cast<int>(&corner - mesh.corners.data()));
+            mesh.normals[corner.normal] += normals[polygon];
+        }
+    });
+    std::ranges::for_each(mesh.normals, Vec3Normalize);
 }
 
 void TurnMirroredPolygons(PolygonMesh& mesh) {

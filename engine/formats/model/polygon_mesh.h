@@ -5,7 +5,9 @@
 
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "engine/mesh/object3d.h"
@@ -33,6 +35,14 @@ struct PolygonMesh {
 // Gives the corners normals by the smoothing groups of each polygon, one bit for each: edges
 // between polygons that share none are hard.
 void SmoothByGroups(PolygonMesh& mesh, std::span<const uint32_t> groups);
+
+// Two positions, the lower one first.
+using PolygonEdge = std::pair<int, int>;
+
+// Gives the corners normals where the smooth polygons are shaded as one surface, but for the listed
+// edges and those where polygons turn by more than the angle. The others are flat.
+void SmoothUpToAngle(PolygonMesh& mesh, std::span<const uint32_t> isSmooth, float radians,
+                     const std::set<PolygonEdge>& hardEdges);
 
 // For meshes that a file mirrors: some programs have turned the polygons for that already, and only
 // the normals still tell where the outside is. Turns such polygons back.

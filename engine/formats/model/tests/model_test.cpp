@@ -209,3 +209,39 @@ TEST(PolygonMesh, EdgesAreHardBetweenSmoothingGroups) {
             << groups[0] << " " << groups[1];
     }
 }
+
+// Three squares in a row; the second is turned by 20 degrees, the third by 60 more.
+TEST(PolygonMesh, EdgesAreHardWherePolygonsTurnFar) {
+    constexpr float degree = 0.01745329f;
+    PolygonMesh strip;
+    strip.positions = {{0, 0, 0}, {0, 1, 0}, {1, 0, 0}, {1, 1, 0}};
+    for (const auto& [turn, first] : {std::pair{20.0f, 2}, {80.0f, 4}}) {
+        const Vec3 step = {std::cos(turn * degree), 0, std::sin(turn * degree)};
+        strip.positions.push_back(strip.positions[first] + step);
+        strip.positions.push_back(strip.positions[first + 1] + step);
+    }
+    for (const int first : {0, 2, 4}) {
+        for (const int corner : {0, 2, 3, 1}) {
+            strip.corners.push_back({first + corner});
+        }
+        strip.polygons.push_back({4});
+    }
+    struct Case {
+        const char* name;
+        float degrees;
+        std::vector<uint32_t> isSmooth;
+        std::set<PolygonEdge> hardEdges;
+        int vertices;
+    };
+    for (const Case& c : {
+             Case{"all soft", 70, {1, 1, 1}, {}, 8},
+             Case{"one turns too far", 30, {1, 1, 1}, {}, 10},
+             Case{"one is hard", 70, {1, 1, 1}, {{2, 3}}, 10},
+             Case{"one polygon is flat", 70, {1, 0, 1}, {}, 12},
+         }) {
+        SCOPED_TRACE(c.name);
+        PolygonMesh mesh = strip;
+        SmoothUpToAngle(mesh, c.isSmooth, c.degrees * degree, c.hardEdges);
+        EXPECT_EQ(VertexCount(BuildPolygonObject(mesh)->object), c.vertices);
+    }
+}
