@@ -372,8 +372,7 @@ void WriteShownShader(EditorProgram& program, const std::string& path) {
     file.written = KnowFile(path);
     const EffectPlace place = PlaceOfEffect(program, path);
     if (!SaveInProject(program, path, text)) {
-        file.shaderMessageText += Joined("\nFILE: \"", place.beside,
-                                         "\"\nThe file can't be written. The packed one is new.");
+        file.shaderMessageText += Joined("\nThe file can't be written: \"", place.beside, "\"");
     }
     if (place.isCopy) {
         file.beside = KnowFile(place.beside);

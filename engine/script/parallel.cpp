@@ -39,7 +39,8 @@ struct ScriptThreads {
     std::vector<const ScriptProgram*> endingPrograms; // they start no more threads; null: all
     const ScriptProgram* pausedProgram = nullptr;     // none of its functions is run again yet
     std::string awaitedFunction;                      // by whoever ends threads
-    Clock::time_point awaitedSince;                   // the first of them
+    const ScriptProgram* awaitedProgram = nullptr;    // whose threads these are; null: all
+    Clock::time_point awaitedSince;                   // when the wait for them began
     bool areLate = false;                             // see StopLateThreads
 };
 
@@ -159,6 +160,11 @@ bool StopAtOnce(const ScriptThread& thread) {
     return true;
 }
 
+// Null: of any program.
+bool IsOf(const ScriptThread& thread, const ScriptProgram* program) {
+    return thread.program != nullptr && (program == nullptr || thread.program == program);
+}
+
 // With the mutex. False: none is left.
 bool AskToEnd(ScriptThreads& threads, const ScriptProgram* program, bool atOnce) {
     if (atOnce && std::ranges::count(threads.endingPrograms, program) == 0) {
@@ -167,7 +173,7 @@ bool AskToEnd(ScriptThreads& threads, const ScriptProgram* program, bool atOnce)
     threads.awaitedFunction.clear();
     bool isAnyLeft = false;
     for (ScriptThread& thread : threads.records) {
-        if (thread.program == nullptr || (program != nullptr && thread.program != program)) {
+        if (!IsOf(thread, program)) {
             continue;
         }
         isAnyLeft = true;
@@ -188,6 +194,7 @@ void EndThreads(ScriptState& state, const ScriptProgram* program, bool atOnce) {
     const int stopsAsked = StopsAsked(state);
     {
         const std::lock_guard guard(threads.mutex);
+        threads.awaitedProgram = program;
         threads.awaitedSince = start;
         threads.areLate = false;
     }
@@ -388,10 +395,11 @@ void StopLateThreads(ScriptState& state) {
     ScriptThreads& threads = *state.threads;
     const std::lock_guard guard(threads.mutex);
     const double work = gracesOfWork * state.parallelGraceSeconds;
-    const bool areSaving = SecondsSinceLastWrite() < work ||
-                           std::ranges::any_of(threads.records, [](const ScriptThread& thread) {
-                               return thread.program != nullptr && thread.writing.use_count() > 1;
-                           });
+    const bool areSaving =
+        SecondsSinceLastWrite() < work ||
+        std::ranges::any_of(threads.records, [&](const ScriptThread& thread) {
+            return IsOf(thread, threads.awaitedProgram) && thread.writing.use_count() > 1;
+        });
     const std::chrono::duration<double> awaited = Clock::now() - threads.awaitedSince;
     threads.areLate =
         awaited.count() > (areSaving ? gracesOfSaving * state.parallelGraceSeconds : work);
