@@ -413,6 +413,17 @@ TEST_F(Batches, PicturesOfTargetsCanBeFarAway) {
             EXPECT_NEAR(At(x, 16)[0], 255 * share, 12) << x;
         }
     }
+    // From near, nobody makes smaller versions of it.
+    const auto shown = [&] {
+        DrawTexturedQuad4(device, pointers, 1, 1, 1, 1);
+        return EnsureBuiltinEffect(device, DeviceEffect::DiffuseModel).effect->pixel.textures[0];
+    };
+    EXPECT_NE(shown(), RenderTargetTexture(device, -1));
+    for (ObjectVertex& corner : corners) {
+        corner.u /= bars;
+        corner.v /= bars;
+    }
+    EXPECT_EQ(shown(), RenderTargetTexture(device, -1));
 }
 
 // Quads that bring their states are drawn as if each was drawn at once, but with few draws.
