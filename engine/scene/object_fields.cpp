@@ -273,17 +273,20 @@ void ReadBooleanSource(MemoryReadStream& stream, Object3D& mesh, ObjectBelonging
 
 // ---- Bones
 
+// Temporary nodes keep those of the figure that they were, and hand them on to the next one.
+template <std::unique_ptr<Skeleton> ObjectBelongings::*bones>
 void WriteTakesOfBones(MemoryWriteStream& stream, const Object3D&,
                        const ObjectBelongings& belongings) {
-    if (belongings.skeleton != nullptr && !belongings.skeleton->takes.empty()) {
-        WriteTakes(belongings.skeleton->takes, stream);
+    if (belongings.*bones != nullptr && !(belongings.*bones)->takes.empty()) {
+        WriteTakes((belongings.*bones)->takes, stream);
     }
 }
 
+template <std::unique_ptr<Skeleton> ObjectBelongings::*bones>
 void ReadTakesOfBones(MemoryReadStream& stream, Object3D&, ObjectBelongings& belongings) {
     std::vector<AnimationTake> takes = ReadTakes(stream);
-    if (belongings.skeleton != nullptr) {
-        belongings.skeleton->takes = std::move(takes);
+    if (belongings.*bones != nullptr) {
+        (belongings.*bones)->takes = std::move(takes);
     }
 }
 
@@ -411,9 +414,11 @@ constexpr ObjectField objectFields[] = {
     Value<&KeptWorldState::secondTexture, -1, textureSlotCount - 1>(23, ofMeshAlone),
     Value<&KeptWorldState::textureGroupNormals>(24, allForms),
     {27, allForms, WriteLargeBones<skeleton>, ReadBones<skeleton, largeSkeletonVersion>},
-    {25, allForms, WriteTakesOfBones, ReadTakesOfBones}, // behind their bones, as are the names
+    // Behind their bones, as are the names.
+    {25, allForms, WriteTakesOfBones<skeleton>, ReadTakesOfBones<skeleton>},
     {26, ofMeshAlone | ofWorld, WriteBoneList, ReadBones<boneList, skeletonVersion>},
     {28, allForms, WriteLargeBones<boneList>, ReadBones<boneList, largeSkeletonVersion>},
+    {34, allForms, WriteTakesOfBones<boneList>, ReadTakesOfBones<boneList>},
     {29, ofWorld, WriteReflectionOfLarge, ReadReflectionOfLarge},
     {30, allForms, WriteLongNames<skeleton>, ReadLongNames<skeleton>},
     {31, allForms, WriteLongNames<boneList>, ReadLongNames<boneList>},

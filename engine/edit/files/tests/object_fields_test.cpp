@@ -148,7 +148,6 @@ void FillScene(SceneRecord& scene) {
         state.envMappingFactor = 120;
         state.secondTexture = 2;
         state.boneList = std::make_unique<Skeleton>(*scene.worldSkeletons[figure]);
-        state.boneList->takes.clear();
     }
 
     AddAddedObject(scene, MakeMesh());
