@@ -10,6 +10,7 @@
 #include "engine/render/render_device.h"
 #include "engine/scene/light_lists.h"
 #include "engine/scene/name_tags.h"
+#include "engine/scene/object_names.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/texture_storage_tags.h"
@@ -92,6 +93,7 @@ void UpdateTags(SceneRecord& scene, bool isTableNew) {
     if (NoteTags(scene) || isTableNew) {
         ParseAllNameTags(scene);
         ApplyAddedTextureStorageModes(scene);
+        LinkNavigationMarkers(scene);
         NoteTags(scene); // reading them writes texts and sources
     }
     TakeSourceSettings(scene);

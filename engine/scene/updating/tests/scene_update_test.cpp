@@ -107,12 +107,14 @@ TEST(SceneUpdate, OthersFollow) {
     SceneRecord& scene = updated.scene;
     scene.worldObjects[2]->x = -4;
     scene.addedObjects[1]->x = -4;
+    scene.addedObjects[1]->name = "NAV2";
     scene.addedObjects[0]->vertices[0].y = -9;
     scene.addedObjects[0]->faces[0].mark = 1;
     scene.addedObjects[0]->changed = true;
     UpdateScene(scene);
 
     EXPECT_EQ(scene.addedObjects[1]->worldIndex, 2);
+    EXPECT_EQ(scene.worldObjects[2]->collisionSource, 1);
     EXPECT_EQ(scene.addedObjects[2]->calcBox[2], -9);
     EXPECT_EQ(scene.addedStates[2].buffer, scene.addedStates[0].buffer);
     EXPECT_EQ(scene.addedObjects[0]->faces[0].mark, 1);
