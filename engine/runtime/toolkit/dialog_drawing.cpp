@@ -300,7 +300,7 @@ int RunListBox(DialogPass& pass, DialogItem& item) {
         }
         DrawToolkitText(toolkit, row.x + 3, row.y,
                         ShortenWithEllipsis(toolkit, list.items[i], windowing.textScale, row.w - 4,
-                                            KeptPart::Beginning),
+                                            KeptPart::BothEnds),
                         windowing.textScale, isHovered ? Vec3{1, 0.45f, 0.35f} : Vec3{1, 1, 1});
         if (isHovered && windowing.doubleClick) {
             ConsumeToolkitClick(toolkit);
@@ -467,7 +467,9 @@ void ShowHiddenItems(Toolkit& toolkit, bwDialog& dialog, int titleHeight, bool h
     for (const DialogItem& item : dialog.items) {
         end = std::max(end, item.box.y + item.box.h);
     }
-    const int lowest = (int{windowing.menuBarShown} + int{toolkit.toolbar.shown}) * titleStrip;
+    const int menuBar =
+        windowing.menuBarShown ? static_cast<int>(LineHeight(toolkit, windowing.menuTextScale)) : 0;
+    const int lowest = menuBar + (toolkit.toolbar.shown ? titleStrip : 0);
     const int highest = windowing.viewHeight - titleHeight - end - margin;
     if (highest >= lowest) {
         return;

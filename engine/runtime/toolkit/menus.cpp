@@ -48,7 +48,7 @@ float MenuWidth(const Toolkit& toolkit, const ScriptMenu& menu) {
         const float arrow = entry.subMenu >= 0 ? BarHeight(toolkit) : 0;
         width = std::max(width, std::floor(TextWidthInMenu(toolkit, entry.text) + margins + arrow));
     }
-    return width;
+    return std::min(width, ViewWidth(toolkit));
 }
 
 ScriptMenu* SubMenuOf(Toolkit& toolkit, const ScriptMenuEntry& entry) {
@@ -232,8 +232,11 @@ bool DrawDropDown(Toolkit& toolkit, float x, float y, ScriptMenu& menu) {
         const ScriptMenuEntry& entry = menu.entries[i];
         const WidgetArea row = place.Row(i);
         const bool isHot = PointerInside(toolkit, row);
-        const std::string text =
-            entry.enabled ? entry.text : PadWithUnderscores(toolkit, entry.text, area.w);
+        constexpr float margins = 16;
+        const float room = area.w - margins - (entry.subMenu >= 0 ? BarHeight(toolkit) : 0);
+        std::string text = ShortenWithEllipsis(toolkit, entry.text, windowing.menuTextScale, room,
+                                               KeptPart::BothEnds);
+        text = entry.enabled ? text : PadWithUnderscores(toolkit, text, area.w);
         DrawMenuText(toolkit, row.x + 8, row.y + 2, text,
                      entry.enabled ? Vec3{1, 1, isHot ? 0.6f : 1} : Vec3{0.4f, 0.4f, 0.4f});
         if (entry.subMenu >= 0) {

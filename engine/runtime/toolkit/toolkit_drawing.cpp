@@ -151,8 +151,11 @@ std::string ShortenWithEllipsis(const Toolkit& toolkit, std::string_view text, f
         return shown;
     }
     const auto without = [&](size_t count) {
-        return kept == KeptPart::End ? "..." + shown.substr(count)
-                                     : shown.substr(0, shown.size() - count) + "...";
+        const size_t rest = shown.size() - count;
+        const size_t before = kept == KeptPart::End         ? 0
+                              : kept == KeptPart::Beginning ? rest
+                                                            : (rest + 1) / 2;
+        return shown.substr(0, before) + "..." + shown.substr(before + count);
     };
     size_t fewest = 0, most = shown.size(); // characters to leave out, so that the rest fits
     while (fewest < most) {

@@ -81,7 +81,7 @@ std::vector<std::string> WrapText(const Toolkit& toolkit, std::string_view text,
                                   float scale);
 // As many lines as begin within the area.
 void DrawWrappedText(Toolkit& toolkit, const WidgetArea& area, std::string_view text, float scale);
-enum class KeptPart { Beginning, End };
+enum class KeptPart { Beginning, End, BothEnds }; // names often differ at one of them
 // That part of it and "...", if it is too long.
 std::string ShortenWithEllipsis(const Toolkit& toolkit, std::string_view text, float scale,
                                 float maxWidth, KeptPart kept);

@@ -14,7 +14,7 @@ TEST(Toolkit, MenusDontHoldThemselves) {
     EXPECT_EQ(toolkit.scriptMenus[outer]->entries[0].subMenu, -1);
 }
 
-TEST(Toolkit, LongTextsLoseOneEnd) {
+TEST(Toolkit, LongTextsLoseAPart) {
     const Toolkit toolkit; // each letter of an empty font is 1 wide
     const auto shorten = [&](float width, KeptPart kept) {
         return ShortenWithEllipsis(toolkit, "abcdefghij", 1, width, kept);
@@ -22,5 +22,6 @@ TEST(Toolkit, LongTextsLoseOneEnd) {
     EXPECT_EQ(shorten(10, KeptPart::Beginning), "abcdefghij");
     EXPECT_EQ(shorten(7, KeptPart::Beginning), "abcd...");
     EXPECT_EQ(shorten(7, KeptPart::End), "...ghij");
+    EXPECT_EQ(shorten(7, KeptPart::BothEnds), "ab...ij");
     EXPECT_EQ(shorten(2, KeptPart::Beginning), "...");
 }
