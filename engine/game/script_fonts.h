@@ -5,7 +5,6 @@
 #include <array>
 #include <functional>
 #include <memory>
-#include <set>
 #include <string>
 #include <string_view>
 
@@ -24,7 +23,6 @@ struct ScriptFonts {
     int currentScriptFont = -1; // any number that no font has: the program's defaultTextFont
     float defaultFontAlpha = 1;
     std::shared_ptr<TextureManager> pages; // null until a font is made
-    std::set<std::string> reports;         // what the game was told of fonts that can't be made
 };
 
 // As BuildFontFromImage. False: the font stays as it was.

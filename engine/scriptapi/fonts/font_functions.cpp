@@ -3,6 +3,7 @@
 #include "engine/game/script_fonts.h"
 #include "engine/image/png.h"
 #include "engine/image/truetype.h"
+#include "engine/scriptapi/arguments/reports.h"
 #include "engine/scriptapi/arguments/script_paths.h"
 #include "platform/basics/joined_text.h"
 #include "platform/basics/utf8.h"
@@ -36,20 +37,14 @@ std::array<uint8_t, 3> ColourFrom(const ScriptCall& call, int first) {
     return {part(0), part(1), part(2)};
 }
 
-// Once: some games make their fonts anew in each frame.
-void ReportFont(const ScriptCall& call, const std::string& line) {
-    if (RunShare<ScriptFonts>(call).reports.insert(line).second) {
-        PrintScriptDebug(call.context.state, "createFont: " + line);
-    }
-}
-
 // When there is no such font, the game goes on with its others.
 int32_t CreateFromTrueType(ScriptCall& call) {
     constexpr int largestSize = 64, boldest = 16, widestOutline = 16, farthestShadow = 256;
     BitmapFont* font = FontAt(call, 0);
     const int size = call.Int(8), force = call.Int(11);
     if (font == nullptr) {
-        ReportFont(call, Joined("there is no font ", call.Int(0), ", only 0 to 15."));
+        ReportOnce(*call.session,
+                   Joined("createFont: there is no font ", call.Int(0), ", only 0 to 15."));
     }
     if (font == nullptr || size < 1) {
         return 0;
@@ -66,7 +61,8 @@ int32_t CreateFromTrueType(ScriptCall& call) {
                                 .shadowY = shadow,
                                 .shadowAlpha = static_cast<uint8_t>(force)});
     if (!picture) {
-        ReportFont(call, ToUtf8(call.Text(1)) + " is no font with outlines.");
+        ReportOnce(*call.session,
+                   "createFont: " + ToUtf8(call.Text(1)) + " is no font with outlines.");
     } else if (BuildScriptFont(*call.session, call.Int(0), *picture, {})) {
         const int blankWidth = size / 2, letterSpacing = size / 10;
         font->blankWidth = static_cast<float>(blankWidth);

@@ -12,10 +12,12 @@
 #include "engine/scene/scene_project.h"
 #include "engine/scene/texture_pixels.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
+#include "engine/scriptapi/arguments/reports.h"
 #include "engine/scriptapi/arguments/script_paths.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/textures/slot_jobs.h"
 #include "engine/scriptapi/textures/texture_tables.h"
+#include "platform/basics/utf8.h"
 #include "platform/files/path_names.h"
 
 namespace {
@@ -117,11 +119,15 @@ ImageBuffer* ImageAt(const ScriptCall& call, int argument, bool isGrey) {
 template <bool isBump>
 int32_t FloodImage(ScriptCall& call) {
     const SceneTextureSlot* slot = SlotOf<isBump>(call);
-    const ImageBuffer* image = ImageAt(call, 1, isBump);
-    if (slot == nullptr || image == nullptr) {
+    const ImageBuffer* image = ImageAt(call, 1);
+    if (slot == nullptr || image == nullptr || (isBump && !image->grey)) {
         return 0;
     }
     ImageBuffer stretched = *image;
+    if (!isBump && stretched.grey) {
+        ExpandGreyImage(stretched);
+        FillImageAlpha(stretched, 255);
+    }
     ImageResizeNearest(stretched, slot->picture->width, slot->picture->height);
     const auto fill = isBump ? FillBump : FillTexture;
     fill(TextureScene(call), call.Int(0), stretched.pixels);
@@ -149,6 +155,9 @@ int32_t LoadImageFile(ScriptCall& call) {
         return call.Fail("Error file " + file.path + " not found.");
     }
     Decode(*image, *bytes, FileExtensionUpper(call.Text(1)));
+    if (image->pixels.empty()) {
+        ReportOnce(*call.session, ToUtf8(call.Text(1)) + " is no PNG or JPEG 2000 picture.");
+    }
     return 0;
 }
 

@@ -8,11 +8,14 @@
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scene/texture_loading.h"
+#include "engine/scriptapi/arguments/reports.h"
 #include "engine/scriptapi/arguments/script_paths.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/textures/slot_jobs.h"
 #include "engine/scriptapi/textures/texture_tables.h"
 #include "engine/session/game_host.h"
+#include "platform/basics/joined_text.h"
+#include "platform/basics/utf8.h"
 #include "platform/files/path_names.h"
 
 namespace {
@@ -41,9 +44,9 @@ ImageBuffer Decode(std::span<const uint8_t> bytes, PictureFormat format) {
     return isRead ? picture : ImageBuffer();
 }
 
-bool Fits(const ImageBuffer& picture, const SceneTextureSlot& slot, bool isGrey) {
-    return slot.used && !picture.pixels.empty() && picture.grey == isGrey &&
-           picture.width == slot.picture->width && picture.height == slot.picture->height;
+bool Fits(const ImageBuffer& picture, const SceneTextureSlot& slot) {
+    return !picture.pixels.empty() && !picture.grey && picture.width == slot.picture->width &&
+           picture.height == slot.picture->height;
 }
 
 // Its heights stay: they are what the next edit of them begins with.
@@ -52,12 +55,28 @@ void ShowNormals(SceneRecord& scene, int slot, ImageBuffer normals) {
     scene.slotExtras[slot].heightsChanged = true;
 }
 
+// Why it isn't shown, as the end of a sentence about it.
+std::string MisfitOf(const ImageBuffer& picture, const SceneTextureSlot& slot, LoadKind kind) {
+    if (picture.pixels.empty()) {
+        return Joined("is no ", kind == LoadKind::Heights ? "grey " : "",
+                      "PNG or JPEG 2000 picture.");
+    }
+    if (picture.grey) {
+        return "has no colours, so it shows no normals.";
+    }
+    return Joined("has ", picture.width, " x ", picture.height, " pixels, but its slot ",
+                  slot.picture->width, " x ", slot.picture->height, ".");
+}
+
 void StartLoading(const ScriptCall& call, LoadKind kind, std::vector<uint8_t> bytes,
-                  PictureFormat format) {
+                  PictureFormat format, const std::string& name) {
     const int slot = call.Int(0);
     const auto work = [bytes = std::move(bytes), format, kind] {
         ImageBuffer picture = Decode(bytes, format);
-        if (kind == LoadKind::Heights && picture.grey && !picture.pixels.empty()) {
+        if (kind == LoadKind::Texture && picture.grey) {
+            ExpandGreyImage(picture);
+            FillImageAlpha(picture, 255);
+        } else if (kind == LoadKind::Heights && picture.grey) {
             picture.pixels = BumpToNormalMap(picture);
             picture.grey = false;
         } else if (kind == LoadKind::Heights) {
@@ -65,10 +84,18 @@ void StartLoading(const ScriptCall& call, LoadKind kind, std::vector<uint8_t> by
         }
         return picture;
     };
-    const auto place = [slot, kind](SceneRecord& scene, ImageBuffer& picture) {
-        if (kind == LoadKind::Texture && Fits(picture, scene.textureSlots[slot], false)) {
+    const auto place = [slot, kind, name, session = call.session](SceneRecord& scene,
+                                                                  ImageBuffer& picture) {
+        const bool isTexture = kind == LoadKind::Texture;
+        const SceneTextureSlot& target = (isTexture ? scene.textureSlots : scene.bumpSlots)[slot];
+        if (!target.used) {
+            return; // freed meanwhile
+        }
+        if (!Fits(picture, target)) {
+            ReportOnce(*session, name + " " + MisfitOf(picture, target, kind));
+        } else if (isTexture) {
             FillTexture(scene, slot, picture.pixels);
-        } else if (kind != LoadKind::Texture && Fits(picture, scene.bumpSlots[slot], false)) {
+        } else {
             ShowNormals(scene, slot, std::move(picture));
         }
     };
@@ -82,12 +109,14 @@ bool IsSlotUsed(const ScriptCall& call) {
 
 template <LoadKind kind>
 int32_t LoadFile(ScriptCall& call) {
-    const PictureFormat format = FormatOf(FileExtensionUpper(call.Text(1)));
-    if (!IsSlotUsed<kind>(call) || format == PictureFormat::None) {
+    if (!IsSlotUsed<kind>(call)) {
         return 0;
     }
+    const std::string name = ToUtf8(call.Text(1));
     if (auto bytes = ReadScriptBytes(LoadPath(call, 1))) {
-        StartLoading(call, kind, std::move(*bytes), format);
+        StartLoading(call, kind, std::move(*bytes), FormatOf(FileExtensionUpper(name)), name);
+    } else {
+        ReportOnce(*call.session, "There is no picture " + name + ".");
     }
     return 0;
 }
@@ -102,7 +131,8 @@ int32_t LoadMemory(ScriptCall& call) {
     }
     std::span<const uint8_t> bytes = NamedPixels(call, 2);
     bytes = bytes.first(std::min(bytes.size(), ByteCount(call.Int(3))));
-    StartLoading(call, kind, {bytes.begin(), bytes.end()}, FormatOf(call.Text(1)));
+    StartLoading(call, kind, {bytes.begin(), bytes.end()}, FormatOf(call.Text(1)),
+                 ToUtf8(call.Text(2)));
     return 0;
 }
 

@@ -12,6 +12,7 @@
 namespace {
 
 using testing::ElementsAre;
+using testing::UnorderedElementsAre;
 using Bytes = std::vector<uint8_t>;
 
 // Frames of 2 x 2 pixels, red by this much. Indices below 128 stand in the file as they are.
@@ -111,16 +112,38 @@ TEST_F(SlotPictures, VideosAreDecodedBesideTheGame) {
 TEST_F(SlotPictures, LoadedPicturesNeedASlotOfTheirSize) {
     Save("fits.png", EncodePngRgba(Plain(128, 77), 0));
     Save("small.png", EncodePngRgba(Plain(64, 99), 0));
+    Save("photo.jpg", {0xFF, 0xD8});
     game.Compile(R"(
         void OPEN() {
             loadImageTexture(1, "FITS.PNG"); loadImageTexture(0, "small.png");
             loadImageTexture(40, "fits.png"); loadImageTexture(1, "none.png");
+            loadImageTexture(1, "photo.jpg"); loadImageTexture(0, "small.png");
         })");
     game.Start();
     Wait();
     EXPECT_EQ(RedOf(1), 77);
     EXPECT_EQ(RedOf(0), 255);
     EXPECT_FALSE(game.scene.textureSlots[40].used);
+    EXPECT_THAT(game.debugLines,
+                UnorderedElementsAre("There is no picture none.png.",
+                                     "photo.jpg is no PNG or JPEG 2000 picture.",
+                                     "small.png has 64 x 64 pixels, but its slot 128 x 128."));
+}
+
+TEST_F(SlotPictures, GreyPicturesFillTextures) {
+    ImageBuffer grey;
+    ASSERT_TRUE(CreateImage(grey, 128, 128, true));
+    std::ranges::fill(grey.pixels, uint8_t{90});
+    Save("grey.png", EncodePngGrey(grey));
+    game.Compile(R"(
+        void OPEN() {
+            loadImageTexture(1, "grey.png");
+            loadImage(0, "grey.png"); floodTextureImage(0, 0); LOGall(peekB(0, 9, 9), peekA(0, 9, 9));
+        })");
+    game.Start();
+    Wait();
+    EXPECT_EQ(RedOf(1), 90);
+    EXPECT_THAT(game.logged, ElementsAre("90 255"));
 }
 
 // A large texture shows its preview, until its pixels are wanted and read again.
