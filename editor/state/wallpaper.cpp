@@ -19,7 +19,7 @@ void ReloadBackgroundPicture(Wallpaper& wallpaper, RenderDevice& device) {
     wallpaper.screenWidth = device.screenWidth;
     wallpaper.screenHeight = device.screenHeight;
     ImageBuffer picture;
-    if (!LoadImageAnyFormat(wallpaper.wallpaperPath, picture)) {
+    if (!LoadImageByExtension(wallpaper.wallpaperPath, picture)) {
         return;
     }
     if (picture.grey) {

@@ -57,6 +57,12 @@ TEST_F(EditorPictures, WallpaperStaysWhenTheNextOneIsMissing) {
     LoadWallpaper(wallpaper, device);
     EXPECT_NE(red(), before);
 
+    // One of the same name in another format.
+    SavePicture("wall.bmp", 10);
+    wallpaper.wallpaperPath = folder.Path() + "/wall.bmp";
+    ReloadBackgroundPicture(wallpaper, device);
+    EXPECT_EQ(red(), before);
+
     wallpaper.wallpaperPath = folder.Path() + "/other.png";
     ReloadBackgroundPicture(wallpaper, device);
     EXPECT_TRUE(wallpaper.wallpaperLoaded);
