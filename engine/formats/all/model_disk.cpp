@@ -4,6 +4,7 @@
 #include <limits>
 #include <map>
 #include <memory>
+#include <set>
 
 #include "engine/image/picture_files.h"
 #include "platform/files/file_streams.h"
@@ -30,6 +31,19 @@ std::vector<std::string> PlacesOfPicture(std::string_view name) {
     }
     places.push_back(JoinPath("textures", FileNameOfPath(name)));
     return places;
+}
+
+// The first that is there, from the model's folder or else from the one above it; empty: none is.
+std::string FindFirstFile(std::string_view folder, std::span<const std::string> places) {
+    for (const std::string& base : {std::string(folder), FolderOfPath(folder)}) {
+        for (const std::string& place : places) {
+            const std::string path = ResolvePath(place, base);
+            if (FileExists(path)) {
+                return path;
+            }
+        }
+    }
+    return {};
 }
 
 std::vector<int> ShownTextures(const ModelScene& scene) {
@@ -71,20 +85,13 @@ std::string FindModelPicture(std::string_view folder, std::string_view name) {
         }
     }
     std::erase_if(candidates, [](const std::string& path) { return !IsPictureExtension(path); });
-    for (const std::string& base : {std::string(folder), FolderOfPath(folder)}) {
-        for (const std::string& candidate : candidates) {
-            const std::string path = ResolvePath(candidate, base);
-            if (FileExists(path)) {
-                return path;
-            }
-        }
-    }
-    return {};
+    return FindFirstFile(folder, candidates);
 }
 
 std::vector<std::string> FindModelPictures(ModelScene& scene, std::string_view folder) {
     const std::vector<int> shown = ShownTextures(scene);
     std::map<std::string, std::string> found;
+    std::set<std::string> told;
     std::vector<std::string> missing;
     for (ModelTexture& texture : scene.textures) {
         const std::string& name = texture.path;
@@ -97,9 +104,9 @@ std::vector<std::string> FindModelPictures(ModelScene& scene, std::string_view f
         }
         texture.foundPath = found[name];
         if (texture.foundPath.empty() && !texture.isGuessed &&
-            std::count(shown.begin(), shown.end(), texture.id) > 0 &&
-            std::count(missing.begin(), missing.end(), name) == 0) {
-            missing.push_back(name);
+            std::count(shown.begin(), shown.end(), texture.id) > 0 && told.insert(name).second) {
+            const bool isThere = !FindFirstFile(folder, PlacesOfPicture(name)).empty();
+            missing.push_back(name + (isThere ? ": this format is not read, save it as PNG" : ""));
         }
     }
     return missing;

@@ -15,8 +15,8 @@ std::string FindModelSideFile(std::string_view folder, std::string_view name);
 // there is none.
 std::string FindModelPicture(std::string_view folder, std::string_view name);
 
-// Sets the foundPath of the textures that need a file, and returns the names of those that faces
-// show and that have none, each once.
+// Sets the foundPath of the textures that need a file. Returns the names of those that faces show
+// and that have none, each once; with the reason where a file is there, but of an unknown format.
 std::vector<std::string> FindModelPictures(ModelScene& scene, std::string_view folder);
 
 // From its pixels, its embedded file or the file that was found. False: none is there or readable.

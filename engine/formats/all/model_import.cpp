@@ -254,7 +254,7 @@ std::string ImportRemarksText(const ModelImport& model) {
     }
     const std::vector<std::string>& missing = model.missingPictures;
     for (size_t i = 0; i < std::min(missing.size(), listedPictures); i++) {
-        text += (i == 0 ? "These pictures were not found:\n" : "") + missing[i] + "\n";
+        text += (i == 0 ? "These pictures are missing:\n" : "") + missing[i] + "\n";
     }
     if (missing.size() > listedPictures) {
         text += "and " + std::to_string(missing.size() - listedPictures) + " more\n";

@@ -60,13 +60,16 @@ TEST_F(ModelFolder, NamesDontLeadOutOfTheFolder) {
 TEST_F(ModelFolder, OneMessageListsTheMissingPicturesAndNothingIsWritten) {
     Save({TextFile("a.obj",
                    "mtllib A.MTL\nv 0 0 0\nv 1 0 0\nv 0 1 0\nusemtl a\nf 1 2 3\nusemtl b\nf 1 2 3\n"
-                   "usemtl red\nf 1 2 3"),
+                   "usemtl c\nf 1 2 3\nusemtl red\nf 1 2 3"),
           TextFile("a.mtl",
-                   "newmtl a\nmap_Kd gone.png\nnewmtl b\nmap_Kd gone.png\nnewmtl unused\n"
-                   "map_Kd other.png\nnewmtl red\nKd 1 0 0")});
+                   "newmtl a\nmap_Kd gone.png\nnewmtl b\nmap_Kd maps/sky.psd\nnewmtl unused\n"
+                   "map_Kd other.png\nnewmtl c\nmap_Kd gone.png\nnewmtl red\nKd 1 0 0"),
+          {"sky.psd"}});
     const ModelImport model = ImportModelFile(folder + "/a.obj");
-    EXPECT_EQ(ImportRemarksText(model), "These pictures were not found:\ngone.png");
-    EXPECT_EQ(ListFolder(folder)->size(), 2u);
+    EXPECT_EQ(ImportRemarksText(model),
+              "These pictures are missing:\ngone.png\n"
+              "maps/sky.psd: this format is not read, save it as PNG");
+    EXPECT_EQ(ListFolder(folder)->size(), 3u);
 }
 
 TEST_F(ModelFolder, FailuresAreTold) {
