@@ -129,6 +129,33 @@ TEST_F(ShadowBuilding, ShadowsAreSeenFromAfar) {
     }
 }
 
+// From 160 on, the sun's map looks from farther away, and its depths grow slower.
+TEST_F(ShadowBuilding, EdgesAreAsSoftFromAfar) {
+    UseMethod(3);
+    AddGround(daylightNumber);
+    AddBlock({0, -4, 0});
+    scene.lightDirection = {0.70710678f, 0.70710678f, 0};
+    scene.lightColor = {0, 1, 0};
+    state.multiConstant.y *= 4; // wide edges
+    PrepareFrame();
+    scene.addedStates[0].lights = {daylightNumber, -1, -1};
+    std::array<int, 64> before{};
+    int difference = 0;
+    for (const float distance : {159.0f, 161.0f}) {
+        scene.camera = scene.target - Vec3{0, distance, 0};
+        ScenePass pass(state, scene);
+        pass.method = 3;
+        PassLight sun = LightOfScene(pass, daylightNumber);
+        EXPECT_TRUE(DrawWith(pass, sun));
+        for (int x = 40; x < 64; x++) {
+            const int now = At(x, 32)[1];
+            difference += distance > 160 ? std::abs(now - before[x]) : 0;
+            before[x] = now;
+        }
+    }
+    EXPECT_LT(difference, 200);
+}
+
 TEST_F(ShadowBuilding, GlassHidesNoLight) {
     constexpr int glass = 5, smoke = 6;
     MakeTexture(glass, {255, 255, 255, 90});
@@ -211,6 +238,7 @@ TEST_F(ShadowBuilding, LargeGroundIsNotInItsOwnVolume) {
         PrepareFrame();
         scene.addedStates[ground].lights = {daylightNumber, -1, -1};
         ScenePass pass(state, scene);
+        pass.method = 3;
         PassLight sun = DaylightOfScene(pass);
         EXPECT_TRUE(DrawWith(pass, sun));
         for (const int x : {4, 32, 60}) {
