@@ -388,6 +388,38 @@ TEST_F(SceneEffectDrawing, FlatBumpMapIsAsNone) {
     EXPECT_EQ(draw(), without);
 }
 
+// Their time begins anew after 7100 seconds, and speeds can have fractions.
+TEST_F(SceneEffectDrawing, WavesDontJump) {
+    constexpr std::array<uint8_t, 16> slopes = {204, 128, 229, 128, 52,  60, 229, 128,
+                                                90,  204, 229, 128, 160, 40, 229, 128};
+    CreateTexture(device, bumpTexture, 2, 2, slopes, 2, 2, 0);
+    const auto effect = Effect("EFFECT_SCRIPT_WATER_AMB_BUMP");
+    SetPlace(effect.get());
+    SetEffectTexture(effect.get(), "Tex", bumpTexture);
+    SetEffectTexture(effect.get(), "Bump", bumpTexture);
+    SetEffectVector4Values(effect.get(), "Color", 1, 1, 1, 0);
+    SetEffectVector4Values(effect.get(), "PARAMS", 0.5f, 0.5f, 0.5f, 0.5f);
+    SetEffectVector4Values(effect.get(), "PARAMS2", 8.3f, 1, 5.7f, 5);
+    SetEffectVector4Values(effect.get(), "PARAMS3", 3.4f, 2, 1.6f, 10);
+    const auto wall = MakeRectangle(device, wallFlags, -4, -4, 4, 4, wallDistance);
+    const auto change = [&](float seconds) {
+        int difference = 0;
+        std::array<Pixel, 64> before{};
+        for (const float time : {0.0f, seconds}) {
+            SetEffectConstant(effect.get(), "SCALE", {0.5f, -0.5f, time});
+            ClearTargetBlack(device);
+            Draw(device, *wall, effect.get());
+            for (int x = 0; x < 64; x++) {
+                difference += std::abs(At(x, 32)[0] - before[x][0]) * (time > 0);
+                before[x] = At(x, 32);
+            }
+        }
+        return difference;
+    };
+    EXPECT_GT(change(7), 500);
+    EXPECT_LT(change(7100), 100);
+}
+
 // A quarter of the view wide, and only where its picture is.
 TEST_F(SceneEffectDrawing, PointsShowTheirPicture) {
     constexpr std::array<uint8_t, 8> topHalf = {255, 255, 255, 255, 255, 255, 255, 0};
