@@ -190,6 +190,14 @@ TEST_F(EditorPanels, TheActionListIsDraggedAndClosed) {
     EXPECT_EQ(windows.floatingWindowOrder.front(), noFloatingWindow);
 }
 
+TEST_F(EditorPanels, ColoursFitBesideEnlargedPanels) {
+    program.settings.rightPanelScale = 2;
+    program.layout = {.screenWidth = 1024, .screenHeight = 523, .viewportWidth = 424};
+    EXPECT_LT(PaintWindowSize(program).x, 424);
+    program.layout.viewportWidth = 1300;
+    EXPECT_EQ(PaintWindowSize(program).x, 700) << "as large as the panels' texts";
+}
+
 TEST_F(EditorPanels, TheInformationOnAnObjectNamesItsLightsAndRoom) {
     MakeCurrent(Scene(), {true, 0});
     Object3D& mesh = Mesh({true, 0});
