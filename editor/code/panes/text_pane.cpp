@@ -218,10 +218,34 @@ struct RowPainter {
     void DrawNote(const PaneNote& note, float y) const {
         const PixelBox row = {pane.textBox.x, y, pane.textBox.width, pane.rowHeight};
         FillBox(canvas, row, note.band, 0, note.bandAlpha * alpha);
-        DrawLabel(canvas, Inset(row, pane.cellWidth, 0), ToUtf8(note.text), pane.style, note.colour,
+        DrawLabel(canvas, Inset(row, pane.cellWidth, 0), note.text, pane.style, note.colour,
                   note.isAtRight ? TextAlign::Right : TextAlign::Left, alpha);
     }
 };
+
+// A row for each. Those that begin at the left go on in further rows.
+std::vector<PaneNote> NotesBelow(const TextPane& pane, int line) {
+    constexpr int margins = 2, fewestColumns = 10;
+    const auto columns = static_cast<size_t>(
+        std::max(static_cast<int>(pane.textBox.width / pane.cellWidth) - margins, fewestColumns));
+    std::vector<PaneNote> notes, rows;
+    if (pane.content.notesBelow) {
+        pane.content.notesBelow(line, notes);
+    }
+    for (PaneNote& note : notes) {
+        note.text = ToUtf8(note.text);
+        while (!note.isAtRight && note.text.size() > columns) {
+            const size_t blank = note.text.rfind(' ', columns);
+            const bool hasBlank = blank != std::string::npos && blank > columns / 2;
+            const size_t end = hasBlank ? blank : CutUtf8(note.text, columns).size();
+            rows.push_back(note);
+            rows.back().text.resize(end);
+            note.text.erase(0, end + (hasBlank ? 1 : 0));
+        }
+        rows.push_back(std::move(note));
+    }
+    return rows;
+}
 
 // Notes above the cursor's line push it down.
 void ShowCursorRow(const TextPane& pane, TextEditor& editor) {
@@ -229,12 +253,9 @@ void ShowCursorRow(const TextPane& pane, TextEditor& editor) {
     if (cursorLine < editor.topLine || !pane.content.notesBelow) {
         return;
     }
-    std::vector<PaneNote> notes;
     int rows = 1;
     for (int line = cursorLine - 1; line >= editor.topLine; line--) {
-        notes.clear();
-        pane.content.notesBelow(line, notes);
-        rows += 1 + static_cast<int>(notes.size());
+        rows += 1 + static_cast<int>(NotesBelow(pane, line).size());
         if (rows > editor.visibleLines) {
             editor.topLine = line + 1;
         }
@@ -243,10 +264,7 @@ void ShowCursorRow(const TextPane& pane, TextEditor& editor) {
 
 // What is said about the line that is being typed is seen, too, also at the text's end.
 void ShowNotesBelowCursor(const TextPane& pane, TextEditor& editor) {
-    std::vector<PaneNote> notes;
-    if (pane.content.notesBelow) {
-        pane.content.notesBelow(CursorLine(editor), notes);
-    }
+    const std::vector<PaneNote> notes = NotesBelow(pane, CursorLine(editor));
     const int rows =
         std::min({static_cast<int>(notes.size()), editor.spareRows, editor.visibleLines - 1});
     const int lastRow = editor.topLine + editor.visibleLines - 1;
@@ -305,17 +323,12 @@ void LayoutTextPane(TextPane& pane, Canvas& canvas, TextEditor& editor, const Pi
 
     pane.rows.clear();
     editor.extraRows = 0;
-    std::vector<PaneNote> notes;
     for (int line = editor.topLine; std::ssize(pane.rows) <= editor.visibleLines; line++) {
         if (line >= LineCount(editor.document)) {
             break;
         }
         pane.rows.push_back({line});
-        notes.clear();
-        if (pane.content.notesBelow) {
-            pane.content.notesBelow(line, notes);
-        }
-        for (PaneNote& note : notes) {
+        for (PaneNote& note : NotesBelow(pane, line)) {
             if (std::ssize(pane.rows) < editor.visibleLines) {
                 pane.rows.push_back({-1, std::move(note)});
                 editor.extraRows++;

@@ -214,6 +214,16 @@ TEST_F(CodeEditors, MissingFunctionsAreToldAtTheTop) {
     EXPECT_EQ(CursorLine(ShownScript(program)), 0);
 }
 
+TEST_F(CodeEditors, LongMistakesGoOnInTheNextRow) {
+    Scene().scripts[0] = "void OPEN() {\n  " + std::string(100, 'a') +
+                         "();\n}\nvoid LOOP() {\n}\nvoid CLOSE() {\n}\n";
+    Press(F(6));
+    Press(F(7));
+    Frame();
+    EXPECT_EQ(ErrorLines(), std::vector<int>{2});
+    EXPECT_GT(ShownScript(program).extraRows, 1);
+}
+
 TEST_F(CodeEditors, OpensWhereTheGameHasFailed) {
     Scene().scripts[0] =
         "void OPEN() {}\nvoid LOOP() {\n  getX(-1);\n}\n"
