@@ -139,11 +139,14 @@ bool KeepAlive(EditorProgram& program, std::string_view awaited) {
         program.shares.Get<GamePadReader>().Read(input.pads);
         PollJoystick(input, 0);
     }
-    const bool asksNobody = program.shares.Get<GamesToEnd>().asksNobody;
-    if (asksNobody && !awaited.empty()) {
-        StopLateThreads(*CurrentSession(program).script);
+    bool isStopped = KeepWindowsAliveUntilStopped();
+    if (program.shares.Get<GamesToEnd>().asksNobody) {
+        for (const auto& tab : program.tabs.tabs) { // a module may run in a hidden one
+            StopLateThreads(*tab->session->script);
+            isStopped |= IsCloseLate(*tab->session);
+        }
     }
-    return KeepWindowsAliveUntilStopped() || (asksNobody && IsCloseLate(CurrentSession(program)));
+    return isStopped;
 }
 
 void HideStopTip(EditorProgram& program) {

@@ -347,7 +347,7 @@ void StopModule(EditorProgram& program) {
         const ModuleScope scope(program.device, *module);
         if (SceneOf(*module)->program != nullptr) {
             EndAllParallelFunctions(*module->session->script);
-            RunScript(*module, &ScriptProgram::CLOSE);
+            RunClose(*module->session, [module] { RunScript(*module, &ScriptProgram::CLOSE); });
             EndAllParallelFunctions(*module->session->script);
         }
     }

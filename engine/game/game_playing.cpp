@@ -203,12 +203,6 @@ void InitGameSession(Session& session, GameHost& host) {
     InitEditorDefaults(*session.scenes->mainScene, *host.device);
 }
 
-bool IsCloseLate(Session& session) {
-    const double start = SessionShare<CloseStart>(session).seconds;
-    const double grace = session.script->parallelGraceSeconds;
-    return start > 0 && ClockSeconds() - start > 20 * grace && SecondsSinceLastWrite() > 5 * grace;
-}
-
 bool StopGameOnScriptError(Session& session) {
     if (!HasFailed(session)) {
         return false;
@@ -340,9 +334,7 @@ bool StopGameRun(Session& session, bool restore) {
     }
     EndAllParallelFunctions(*session.script);
     ResetRegisteredMethods(*session.scenes->mainScene);
-    SessionShare<CloseStart>(session).seconds = ClockSeconds();
-    RunEntry(session, &ScriptProgram::CLOSE);
-    SessionShare<CloseStart>(session).seconds = 0;
+    RunClose(session, [&session] { RunEntry(session, &ScriptProgram::CLOSE); });
     EndAllParallelFunctions(*session.script); // those that CLOSE started
     const bool hasFailed = HasFailed(session);
     game.context.reset();
@@ -360,6 +352,18 @@ bool StopGameRun(Session& session, bool restore) {
     game.frameDT = 0;
     RunGameHooks(session, GameMoment::Stopped);
     return !hasFailed;
+}
+
+void RunClose(Session& session, const std::function<void()>& run) {
+    SessionShare<CloseStart>(session).seconds = ClockSeconds();
+    run();
+    SessionShare<CloseStart>(session).seconds = 0;
+}
+
+bool IsCloseLate(Session& session) {
+    const double start = SessionShare<CloseStart>(session).seconds;
+    const double grace = session.script->parallelGraceSeconds;
+    return start > 0 && ClockSeconds() - start > 20 * grace && SecondsSinceLastWrite() > 5 * grace;
 }
 
 void BeginScriptRun(Session& session) {

@@ -12,6 +12,7 @@
 //
 // An error ends the game at once, without CLOSE. Interface thread only.
 
+#include <functional>
 #include <string>
 
 #include "engine/game/edited_scene.h"
@@ -51,11 +52,13 @@ void DrawGameView(Session& session);
 // the script failed in CLOSE.
 bool StopGameRun(Session& session, bool restore = true);
 
-// For hosts that can't ask anybody whether to stop a game's CLOSE: true when it has run for twenty
-// grace times of the scripts' threads, and saves nothing.
-bool IsCloseLate(Session& session);
-
 // ---- What games and modules have in common
+
+// Runs a CLOSE.
+void RunClose(Session& session, const std::function<void()>& run);
+// For hosts that can't ask anybody whether to stop it: true when it has run for twenty grace times
+// of the scripts' threads, and saves nothing.
+bool IsCloseLate(Session& session);
 
 // A run share: the levels and switches of the panels. Scripts write over them, and then they come
 // back, so what the user chooses meanwhile belongs here, too.

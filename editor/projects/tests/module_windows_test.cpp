@@ -1,5 +1,6 @@
 #include "editor/projects/module_windows.h"
 
+#include "editor/projects/game_commands.h"
 #include "editor/projects/modules.h"
 #include "editor/projects/scene_tab_bar.h"
 #include "editor/projects/scene_tabs.h"
@@ -12,6 +13,7 @@
 #include "engine/session/game_run.h"
 #include "platform/files/files.h"
 #include "platform/ui/dialog.h"
+#include "platform/ui/main_window.h"
 
 namespace {
 
@@ -122,4 +124,24 @@ void CLOSE() {}
     RunModuleFrame(program);
     EXPECT_EQ(TopDialog()->Title(), "Second");
     StopModule(program);
+}
+
+// Nobody presses Esc after the window was closed. Another tab is shown.
+TEST_F(ModuleWindowTest, EndlessModulesEndWithTheProgram) {
+    CurrentSession(program).script->parallelGraceSeconds = 0.1;
+    Save("a.ovq", R"("Endless")", R"(
+void work() { while (1) { waitMS(10); } }
+void OPEN() { createThread("work"); }
+void LOOP() {}
+void CLOSE() { while (1) {} }
+)");
+    Load(0);
+    ASSERT_TRUE(Runs());
+    ASSERT_TRUE(CreateScene(program));
+    ShowSceneTab(program, 1);
+    MainWindow window({});
+    program.window = &window;
+    StopAllGames(program);
+    program.window = nullptr;
+    EXPECT_FALSE(Runs());
 }

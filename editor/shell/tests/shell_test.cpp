@@ -818,13 +818,14 @@ TEST_F(Shell, SentencesAtThePointerStay) {
 }
 
 // Nobody presses Esc after the window was closed.
-TEST_F(Shell, EndlessThreadsEndWithTheProgram) {
+TEST_F(Shell, EndlessScriptsEndWithTheProgram) {
+    CurrentSession(program).script->parallelGraceSeconds = 0.1;
     MainWindow window({});
     window.Show();
     program.window = &window;
     Scene().scripts[0] =
         "void work() { while (1) { waitMS(10); } } void OPEN() { "
-        "createThread(\"work\"); } void LOOP() {} void CLOSE() {}";
+        "createThread(\"work\"); } void LOOP() {} void CLOSE() { while (1) {} }";
     ASSERT_TRUE(CompileProjectScript(CurrentSession(program), compileShownScript));
     Type({f3});
     ASSERT_TRUE(Plays()) << TakeMessages();
