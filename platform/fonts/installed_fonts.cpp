@@ -65,9 +65,10 @@ std::string PathOf(const FcPattern* font) {
                : "";
 }
 
-Pattern ScalableFonts() {
+// Those made of pictures, such as colour emoji, are of no use here.
+Pattern OutlineFonts() {
     Pattern pattern(FcPatternCreate(), FcPatternDestroy);
-    FcPatternAddBool(pattern.get(), FC_SCALABLE, FcTrue);
+    FcPatternAddBool(pattern.get(), FC_OUTLINE, FcTrue);
     return pattern;
 }
 
@@ -75,7 +76,7 @@ std::vector<std::string> InstalledPaths() {
     const std::unique_ptr<FcObjectSet, decltype(&FcObjectSetDestroy)> fields(
         FcObjectSetBuild(FC_FILE, nullptr), FcObjectSetDestroy);
     const std::unique_ptr<FcFontSet, decltype(&FcFontSetDestroy)> fonts(
-        FcFontList(nullptr, ScalableFonts().get(), fields.get()), FcFontSetDestroy);
+        FcFontList(nullptr, OutlineFonts().get(), fields.get()), FcFontSetDestroy);
     std::vector<std::string> paths;
     for (int i = 0; fonts != nullptr && i < fonts->nfont; i++) {
         paths.push_back(PathOf(fonts->fonts[i]));
@@ -97,7 +98,7 @@ std::string FindInstalledFont(std::string_view fileName) {
 
 std::string FindSubstituteFont(std::string_view fileName) {
     const WantedFont wanted = WantedBy(fileName);
-    const Pattern pattern = ScalableFonts();
+    const Pattern pattern = OutlineFonts();
     for (const char* family : {wanted.family.c_str(), wanted.kind}) {
         FcPatternAddString(pattern.get(), FC_FAMILY, reinterpret_cast<const FcChar8*>(family));
     }

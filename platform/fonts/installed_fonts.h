@@ -7,12 +7,13 @@
 #include <string_view>
 #include <vector>
 
-// The path of the scalable font whose file has this name, in any letter case. Empty: there is none.
+// The path of the font with outlines whose file has this name, in any letter case. Empty: there is
+// none.
 std::string FindInstalledFont(std::string_view fileName);
 
 // The path of a scalable font to use in the place of one that isn't installed, such as
 // "arialbd.ttf". Empty: the machine has none at all.
 std::string FindSubstituteFont(std::string_view fileName);
 
-// The names of all installed files that end in ".ttf", each once, by the alphabet.
+// The names of all their files that end in ".ttf", each once, by the alphabet.
 std::vector<std::string> ListInstalledFonts();
