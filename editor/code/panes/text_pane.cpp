@@ -223,7 +223,7 @@ struct RowPainter {
     }
 };
 
-// A row for each. Those that begin at the left go on in further rows.
+// Long ones go on in further rows.
 std::vector<PaneNote> NotesBelow(const TextPane& pane, int line) {
     constexpr int margins = 2, fewestColumns = 10;
     const auto columns = static_cast<size_t>(
@@ -234,7 +234,7 @@ std::vector<PaneNote> NotesBelow(const TextPane& pane, int line) {
     }
     for (PaneNote& note : notes) {
         note.text = ToUtf8(note.text);
-        while (!note.isAtRight && note.text.size() > columns) {
+        while (note.text.size() > columns) {
             const size_t blank = note.text.rfind(' ', columns);
             const bool hasBlank = blank != std::string::npos && blank > columns / 2;
             const size_t end = hasBlank ? blank : CutUtf8(note.text, columns).size();

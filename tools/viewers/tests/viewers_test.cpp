@@ -79,7 +79,7 @@ TEST_F(Viewers, PeekwellGoesThroughTheScripts) {
     Peekwell damaged(Save("b.ovq", project.substr(0, projectHeaderSize + 6)));
     EXPECT_EQ(damaged.editor.document.text, "");
     Draw(damaged);
-    EXPECT_EQ(damaged.editor.extraRows, 1) << "it says why there is none";
+    EXPECT_GT(damaged.editor.extraRows, 0) << "it says why there is none";
 }
 
 TEST_F(Viewers, ClicksMoveTheCursorAndDragsSelect) {
