@@ -105,6 +105,10 @@ void RemoveOldReplacedFiles(const std::string& backups) {
     std::vector<FolderEntry> entries =
         ListFolder(backups).value_or(std::vector<FolderEntry>()); // by name, thus by time
     std::ranges::reverse(entries);
+    // What a wrong clock has dated ahead doesn't push out the copy that was just made.
+    const std::string now = FileNameOfPath(FolderOfReplaced(backups));
+    std::ranges::stable_partition(entries,
+                                  [&](const FolderEntry& entry) { return entry.name <= now; });
     std::map<std::string, int> newest; // how many folders with such files were seen
     for (const FolderEntry& entry : entries) {
         if (!entry.isFolder || !entry.name.starts_with(replacedPrefix)) {

@@ -535,8 +535,8 @@ TEST_F(ProjectOpeningTest, OnlyTheNewestCopiesOfOthersWorkStay) {
     };
     const std::string oldEffect = JoinPath(backups, "replaced 2019-12-31/sea.shd");
     ASSERT_TRUE(keepOld(oldEffect));
-    for (int day = 10; day < 25; day++) {
-        ASSERT_TRUE(keepOld(JoinPath(backups, Joined("replaced 2020-01-", day, "/a.ovq"))));
+    for (int day = 10; day < 25; day++) { // a wrong clock has dated them ahead
+        ASSERT_TRUE(keepOld(JoinPath(backups, Joined("replaced 2999-01-", day, "/a.ovq"))));
     }
     const auto save = [&](const char* name) {
         ShowSaveDialog(program);
@@ -552,13 +552,14 @@ TEST_F(ProjectOpeningTest, OnlyTheNewestCopiesOfOthersWorkStay) {
     save("a.ovq");
     EXPECT_EQ(ListFolder(backups)->size(), 11u);
     EXPECT_TRUE(FileExists(oldEffect)) << "projects have pushed it out";
-    EXPECT_TRUE(FolderExists(JoinPath(backups, "replaced 2020-01-16")));
+    EXPECT_TRUE(FolderExists(JoinPath(backups, "replaced 2999-01-16")));
+    EXPECT_FALSE(FolderExists(JoinPath(backups, "replaced 2999-01-15"))) << "not the new one";
 
     // Those that the tab has written itself get no folders.
     for (const char* name : {"b.ovq", "a.ovq", "b.ovq"}) {
         save(name);
     }
-    EXPECT_TRUE(FolderExists(JoinPath(backups, "replaced 2020-01-16")));
+    EXPECT_TRUE(FolderExists(JoinPath(backups, "replaced 2999-01-16")));
 }
 
 // The window goes on while the file is read; a second load waits for the first one's end, and the
