@@ -177,19 +177,27 @@ private:
     static bool IsFraction(const QString& text) { return text.contains('.') || text.contains(','); }
 };
 
-// Line breaks of pasted texts become blanks, as which the edit shows them anyway.
+// Line breaks of pasted texts become blanks, as which the edit shows them anyway. Those at the end
+// only came along.
 class OneLine : public QValidator {
 public:
     using QValidator::QValidator;
 
-    State validate(QString& text, int&) const override {
-        for (QChar& character : text) {
-            const bool isBreak = character == '\n' || character == '\r' ||
-                                 character == QChar::LineSeparator ||
-                                 character == QChar::ParagraphSeparator;
-            character = isBreak ? QChar(' ') : character;
+    State validate(QString& text, int& cursor) const override {
+        while (!text.isEmpty() && IsLineBreak(text.back())) {
+            text.chop(1);
         }
+        for (QChar& character : text) {
+            character = IsLineBreak(character) ? QChar(' ') : character;
+        }
+        cursor = std::min(cursor, static_cast<int>(text.size()));
         return Acceptable;
+    }
+
+private:
+    static bool IsLineBreak(QChar character) {
+        return character == '\n' || character == '\r' || character == QChar::LineSeparator ||
+               character == QChar::ParagraphSeparator;
     }
 };
 

@@ -338,7 +338,7 @@ TEST_F(DialogTest, TheWheelScrollsTallDialogsOverNumbers) {
 TEST_F(DialogTest, PastedLineBreaksBecomeBlanks) {
     constexpr DialogControl edit = {.id = 5, .kind = ControlKind::Edit};
     const auto dialog = OpenDialog({.controls = std::span(&edit, 1)}, {});
-    SetClipboardText("one\ntwo");
+    SetClipboardText("one\ntwo\n");
     QApplication::activeModalWidget()->findChild<QLineEdit*>()->paste();
     EXPECT_EQ(dialog->Text(5), "one two");
 }
