@@ -95,10 +95,21 @@ bool DrawInLight(ScenePass& pass, ObjectDraw draw, const PassLight& light) {
     if (!IsReflecting(draw.kind)) {
         return DrawParts(lit, draw);
     }
-    // Their effects don't add light by themselves.
+    // Their effects don't add light by themselves, and the clearer faces are, the less they catch.
     draw.surface.ambient = {};
-    SetRenderState(pass.device, renderBlend, blendAdd);
-    const bool isDrawn = DrawParts(lit, draw);
+    bool isDrawn = false;
+    for (const FaceGroups faces : {FaceGroups::Opaque, FaceGroups::Transparent}) {
+        if (pass.faces != FaceGroups::All && pass.faces != faces) {
+            continue;
+        }
+        ChooseFaces(lit, faces);
+        SetRenderState(pass.device, renderBlend, blendAdd);
+        if (faces == FaceGroups::Transparent) {
+            pass.device.drawStates.pipeline.sourceColor = GpuBlendFactor::SourceAlpha;
+        }
+        isDrawn |= DrawParts(lit, draw);
+    }
+    ChooseFaces(lit, pass.faces);
     SetRenderState(pass.device, renderBlend, blendOff);
     return isDrawn;
 }

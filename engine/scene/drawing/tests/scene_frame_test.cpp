@@ -347,8 +347,10 @@ TEST_F(SceneFrames, GlassLooksTheSameWithShadows) {
         int texture;
         bool isClone;
         const ScriptFunction* cloneScript;
+        bool reflects = false;
     };
     for (const Case& c : {Case{"pane", redGlass, false, nullptr},
+                          {"reflecting pane", redGlass, false, nullptr, true},
                           {"clone", redGlass, true, nullptr},
                           {"clone with script", redGlass, true, script},
                           {"window", window, false, nullptr}}) {
@@ -362,6 +364,7 @@ TEST_F(SceneFrames, GlassLooksTheSameWithShadows) {
             }
             Rebuild(scene.addedStates[object], mesh);
         }
+        scene.addedObjects[near]->envMapped = c.reflects;
         scene.addedStates[near].visible = !c.isClone;
         scene.clones.clear();
         if (c.isClone) {
