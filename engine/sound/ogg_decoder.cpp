@@ -75,7 +75,9 @@ std::unique_ptr<OggDecoder> OggDecoder::Open(const SharedBytes& data, bool keeps
     }
     decoder->phase = decoder->rate;
     decoder->file = std::move(file);
-    return decoder;
+    // The library may stand at the end of a short sound that has a picture beside it, or another
+    // sound behind it.
+    return decoder->Rewind() ? std::move(decoder) : nullptr;
 }
 
 OggDecoder::~OggDecoder() {

@@ -147,7 +147,7 @@ std::optional<DecodedSound> DecodeWavSound(const SharedBytes& data, std::string&
 std::optional<DecodedSound> DecodeOggSound(const SharedBytes& data, std::string& reason) {
     const std::unique_ptr<OggDecoder> decoder = OggDecoder::Open(data, true);
     if (!decoder) {
-        return Refuse(reason, "is no sound Ogg Vorbis file");
+        return Refuse(reason, "holds no Ogg Vorbis sound");
     }
     DecodedSound sound{.rate = decoder->Rate()};
     for (auto frames = decoder->Decode(); !frames.empty(); frames = decoder->Decode()) {

@@ -85,8 +85,8 @@ TEST(SoundFiles, KindsOfWavSamples) {
 TEST(SoundFiles, DamagedFilesTakeNoSlot) {
     Bytes cut = MakeWav(std::vector<int16_t>(500));
     cut.resize(500);
-    Bytes holed = MakeOgg(44100, 1, 20000);
-    holed[holed.size() - 200] ^= 1;
+    Bytes holed = MakeOgg(44100, 1, 200000);
+    holed[holed.size() / 2] ^= 1;
     struct Case {
         Bytes file;
         const char* reason;
@@ -106,6 +106,17 @@ TEST(SoundFiles, DamagedFilesTakeNoSlot) {
         EXPECT_THAT(reason, HasSubstr(c.reason));
         EXPECT_EQ(slots.soundSlots[0].index, -1);
     }
+}
+
+TEST(SoundFiles, ShortOggFilesCanBeChained) {
+    constexpr int length = 1000;
+    Bytes file = MakeOgg(44100, 1, length, 1);
+    const Bytes second = MakeOgg(44100, 1, length, 2);
+    file.insert(file.end(), second.begin(), second.end());
+    std::string reason;
+    const auto sound = DecodeOggSound(file, reason);
+    ASSERT_TRUE(sound) << reason;
+    EXPECT_EQ(std::ssize(sound->samples), 2 * length);
 }
 
 TEST(SoundFiles, OggKeepsPitchAndLengthAtAnyRateAndChannelCount) {

@@ -66,7 +66,7 @@ Bytes MakeWav(const std::vector<int16_t>& samples, int rate) {
     return MakeWav(content);
 }
 
-Bytes MakeOgg(int rate, int channelCount, int frameCount) {
+Bytes MakeOgg(int rate, int channelCount, int frameCount, int serial) {
     vorbis_info info;
     vorbis_info_init(&info);
     if (vorbis_encode_init_vbr(&info, channelCount, rate, 0.6f) != 0) {
@@ -79,7 +79,7 @@ Bytes MakeOgg(int rate, int channelCount, int frameCount) {
     vorbis_block block;
     vorbis_block_init(&encoder, &block);
     ogg_stream_state stream;
-    ogg_stream_init(&stream, 1);
+    ogg_stream_init(&stream, serial);
 
     Bytes file;
     ogg_packet packets[3];
@@ -98,11 +98,15 @@ Bytes MakeOgg(int rate, int channelCount, int frameCount) {
     }
     vorbis_analysis_wrote(&encoder, frameCount);
     vorbis_analysis_wrote(&encoder, 0);
-    while (vorbis_analysis_blockout(&encoder, &block) == 1) {
+    constexpr int packetsPerPage = 8; // short files have all of their sound on one
+    for (int i = 1; vorbis_analysis_blockout(&encoder, &block) == 1; i++) {
         vorbis_analysis(&block, &packets[0]);
         ogg_stream_packetin(&stream, &packets[0]);
-        AppendPages(file, stream);
+        if (i % packetsPerPage == 0) {
+            AppendPages(file, stream);
+        }
     }
+    AppendPages(file, stream);
 
     ogg_stream_clear(&stream);
     vorbis_block_clear(&block);

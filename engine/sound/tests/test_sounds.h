@@ -21,7 +21,7 @@ Bytes MakeWav(const WavContent& content);
 Bytes MakeWav(const std::vector<int16_t>& samples, int rate = 44100);
 
 // A tone of 441 Hz at half the full size in the first channel; the others are silent.
-Bytes MakeOgg(int rate, int channelCount, int frameCount);
+Bytes MakeOgg(int rate, int channelCount, int frameCount, int serial = 1);
 
 // The numbers as the format has them: a MOD note is a period, an S3M note has the octave in its
 // high half.
