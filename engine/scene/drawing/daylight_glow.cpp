@@ -75,11 +75,10 @@ void DrawDayLightVectorGlow(SceneRecord& scene, const Vec3& place) {
 void DrawGlow(RenderDevice& device, const Glow& glow) {
     const ScreenPoint centre =
         FindScreenPoint(device, glow.place, device.reflectionMatrix, glow.depthOffset);
-    const float size = glow.size * centre.unitSize;
+    const float w = glow.size * centre.unitWidth, h = glow.size * centre.unitSize;
     if (centre.distance > 0 && TextureExists(device, glowTexture)) {
-        DrawQuad2DDepthAlpha(device, centre.depth, 1, centre.x - size, centre.y - size, 2 * size,
-                             2 * size, 0, 0, 1, 1, glow.color.x, glow.color.y, glow.color.z,
-                             glow.alpha);
+        DrawQuad2DDepthAlpha(device, centre.depth, 1, centre.x - w, centre.y - h, 2 * w, 2 * h, 0,
+                             0, 1, 1, glow.color.x, glow.color.y, glow.color.z, glow.alpha);
     }
 }
 

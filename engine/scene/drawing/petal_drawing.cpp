@@ -31,7 +31,6 @@ struct PetalQuads {
     Vec3 eye;           // in the system's space
     Vec2 middle;        // of the target
     float unitSize = 0; // of a petal at distance 1
-    float aspect = 1;
     bool givesPlaces = false;
     bool isUpsideDown = false; // seen in water
 };
@@ -50,7 +49,6 @@ void MeasureTarget(PetalQuads& quads) {
         quads.unitSize *= 1920.0f / 1080 / static_cast<float>(std::max(device.screenWidth, 1));
     } else {
         quads.unitSize /= static_cast<float>(std::max(device.screenHeight, 1));
-        quads.aspect = width / std::max(height, 1.0f);
     }
 }
 
@@ -71,7 +69,7 @@ bool DrawPetal(const PetalQuads& quads, const Petal& petal, const Vec3& position
     const float x = (point.x - quads.middle.x) * scale + quads.middle.x;
     const float y = (point.y - quads.middle.y) * scale + quads.middle.y;
     const float h = petal.size * quads.unitSize / point.distance;
-    const float w = h * quads.aspect;
+    const float w = h * quads.places.widthOfSquare;
     const Vec3& colour = petal.colour;
     if (petal.kind == PetalKind::Impostor) {
         const bool isUp = !quads.isUpsideDown;

@@ -277,9 +277,10 @@ void DrawSpots(RenderDevice& device, const std::vector<SeenBall>& seen, const De
                const Vec3& colour, float alpha) {
     for (const SeenBall& ball : seen) {
         const Vec2 centre = place.Of(ball.point.x, ball.point.y);
-        const float half = spotSize * ball.radius * ball.point.unitSize * place.scale;
-        DrawQuad2DDepthAlpha(device, ball.point.depth, 1, centre.x - half, centre.y - half,
-                             2 * half, 2 * half, 0, 0, 1, 1, colour.x, colour.y, colour.z, alpha);
+        const float size = spotSize * ball.radius * place.scale;
+        const float w = size * ball.point.unitWidth, h = size * ball.point.unitSize;
+        DrawQuad2DDepthAlpha(device, ball.point.depth, 1, centre.x - w, centre.y - h, 2 * w, 2 * h,
+                             0, 0, 1, 1, colour.x, colour.y, colour.z, alpha);
     }
 }
 
@@ -339,10 +340,11 @@ void DrawSurfaceOfBalls(RenderDevice& device, const Quickballs& quickballs,
     SetEffectTexture(effect.get(), "Snd", density);
     Set2DBatchEffect(device, effect);
     for (const SeenBall& ball : seen) {
-        const float half = spotSize * ball.radius * ball.point.unitSize;
-        const float left = ball.point.x - half, top = ball.point.y - half;
-        const Vec2 from = place.Of(left, top), to = place.Of(left + 2 * half, top + 2 * half);
-        DrawQuad2DDepthAlpha(device, ball.point.depth, 1, left, top, 2 * half, 2 * half,
+        const float size = spotSize * ball.radius;
+        const float w = size * ball.point.unitWidth, h = size * ball.point.unitSize;
+        const float left = ball.point.x - w, top = ball.point.y - h;
+        const Vec2 from = place.Of(left, top), to = place.Of(left + 2 * w, top + 2 * h);
+        DrawQuad2DDepthAlpha(device, ball.point.depth, 1, left, top, 2 * w, 2 * h,
                              from.x / place.width, from.y / place.height, to.x / place.width,
                              to.y / place.height, 1, 1, 1, draw.alpha);
     }

@@ -25,6 +25,9 @@ ScreenPlaces ScreenPlacesOf(const RenderDevice& device, const Mat4& world) {
                            .projectionDistance = device.projectionDistance,
                            .viewScale = ScaleOfView(device)};
     Mat4Multiply(places.toPixels, device.projectionMatrix, device.viewportMatrix);
+    if (!IsTargetScreen(device)) {
+        places.widthOfSquare = std::abs(places.toPixels[0] / places.toPixels[5]);
+    }
     return places;
 }
 
@@ -33,11 +36,13 @@ ScreenPoint FindScreenPoint(const ScreenPlaces& places, const Vec3& point, float
     const Vec4 pixel = ProjectPointToScreen({seen.x, seen.y, seen.z, 1}, places.toPixels);
     const Vec4 moved = ProjectPointToScreen(
         {seen.x, seen.y, seen.z - depthOffset * places.viewScale, 1}, places.toPixels);
+    const float unitSize = seen.z > 0 ? places.projectionDistance * places.viewScale / seen.z : 0;
     return {.x = pixel.x,
             .y = pixel.y,
             .depth = moved.z,
             .distance = seen.z,
-            .unitSize = seen.z > 0 ? places.projectionDistance * places.viewScale / seen.z : 0};
+            .unitSize = unitSize,
+            .unitWidth = unitSize * places.widthOfSquare};
 }
 
 ScreenPoint FindScreenPoint(const RenderDevice& device, const Vec3& point, const Mat4& world,

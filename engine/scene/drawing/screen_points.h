@@ -8,10 +8,11 @@
 struct RenderDevice;
 
 struct ScreenPoint {
-    float x = 0, y = 0; // pixels
-    float depth = 0;    // as the depth test compares it
-    float distance = 0; // along the view; not positive: it is behind the eye, and not seen
-    float unitSize = 0; // pixels that a length of 1 takes there
+    float x = 0, y = 0;  // pixels
+    float depth = 0;     // as the depth test compares it
+    float distance = 0;  // along the view; not positive: it is behind the eye, and not seen
+    float unitSize = 0;  // pixels that a length of 1 takes there
+    float unitWidth = 0; // the same across, for a target that is stretched when it is shown
 };
 
 // Takes points from the space of a world matrix to the view. They may have map coordinates, where
@@ -29,7 +30,8 @@ struct ScreenPlaces {
     PointView toView;
     Mat4 toPixels;
     float projectionDistance = 0;
-    float viewScale = 1; // see ScaleOfView
+    float viewScale = 1;     // see ScaleOfView
+    float widthOfSquare = 1; // for a height of 1
 };
 ScreenPlaces ScreenPlacesOf(const RenderDevice& device, const Mat4& world);
 ScreenPoint FindScreenPoint(const ScreenPlaces& places, const Vec3& point, float depthOffset = 0);

@@ -33,6 +33,19 @@ TEST(ScreenPoints, SpheresAtTheEdgesOfAnEye) {
     }
 }
 
+// A target is square, and is stretched to the shape of its view when it is shown.
+TEST(ScreenPoints, LengthsInTargets) {
+    RenderDevice device;
+    SelectRenderTarget(device, firstRenderTargetId);
+    for (const int width : {100, 200}) {
+        SetProjectionForSize(device, width, 100);
+        const ScreenPoint middle = FindScreenPoint(device, {0, 0, 10}, {}),
+                          corner = FindScreenPoint(device, {1, 1, 10}, {});
+        EXPECT_NEAR(middle.unitWidth / middle.unitSize,
+                    std::abs((corner.x - middle.x) / (corner.y - middle.y)), 1e-4f);
+    }
+}
+
 // There floats are half a unit apart, but the points are whole numbers.
 TEST(ScreenPoints, PointsWithMapCoordinatesAreSeenWhereOthersAre) {
     RenderDevice device;
