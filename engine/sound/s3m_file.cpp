@@ -18,6 +18,9 @@ constexpr int loopFlag = 1, stereoFlag = 2, sixteenBitFlag = 4;
 constexpr int channelBits = 31, hasNote = 0x20, hasVolume = 0x40, hasEffect = 0x80;
 constexpr int noNoteByte = 255;
 
+using ChannelSettings = std::array<uint8_t, maxMusicChannels>;
+constexpr int channelOff = 255;
+
 float PanFromSetting(int setting) {
     constexpr float step = 0.071428575f;
     const int place = setting & 0x7F;
@@ -106,8 +109,10 @@ void ReadCell(MemoryReadStream& stream, int content, const MusicModule& module,
     }
 }
 
-// The pattern gets all 32 channels; the module's count grows to those that are used.
-ModulePattern ReadPattern(MemoryReadStream& stream, size_t place, MusicModule& module) {
+// The pattern gets all 32 channels; the module's count grows to those that are used. What stands in
+// channels that the song has switched off is no part of it.
+ModulePattern ReadPattern(MemoryReadStream& stream, size_t place, const ChannelSettings& settings,
+                          MusicModule& module) {
     ModulePattern pattern =
         MakeEmptyPattern(usualRowCount, maxMusicChannels, {.volume = s3mNoVolume});
     if (place == 0) {
@@ -118,9 +123,11 @@ ModulePattern ReadPattern(MemoryReadStream& stream, size_t place, MusicModule& m
     for (int row = 0; row < usualRowCount; row++) {
         for (int content = ReadU8(stream); content != 0; content = ReadU8(stream)) {
             const int channel = content & channelBits;
-            module.channelCount = std::max(module.channelCount, channel + 1);
+            PatternCell unused;
+            const bool isOff = settings[channel] == channelOff;
+            module.channelCount = std::max(module.channelCount, isOff ? 0 : channel + 1);
             ReadCell(stream, content, module, lastInstruments[channel],
-                     pattern.cells[row * maxMusicChannels + channel]);
+                     isOff ? unused : pattern.cells[row * maxMusicChannels + channel]);
         }
     }
     return pattern;
@@ -160,9 +167,9 @@ std::optional<MusicModule> ReadS3mFile(const SharedBytes& data, std::string& rea
     module.initialSpeed = ReadU8(stream);
     module.initialTempo = ReadU8(stream);
     SeekTo(stream, 64);
-    for (float& pan : module.channelPans) {
-        pan = PanFromSetting(ReadU8(stream));
-    }
+    ChannelSettings settings = {};
+    ReadBytes(stream, settings);
+    std::ranges::transform(settings, module.channelPans.begin(), PanFromSetting);
     module.orders = ReadBytesAlloc(stream, static_cast<size_t>(orderCount));
     const std::vector<size_t> instrumentPlaces = ReadPlaces(stream, module.instrumentCount);
     const std::vector<size_t> patternPlaces = ReadPlaces(stream, patternCount);
@@ -180,7 +187,7 @@ std::optional<MusicModule> ReadS3mFile(const SharedBytes& data, std::string& rea
     }
 
     for (const size_t place : patternPlaces) {
-        module.patterns.push_back(ReadPattern(stream, place, module));
+        module.patterns.push_back(ReadPattern(stream, place, settings, module));
     }
     if (stream.failed) {
         return Refuse(reason, "is cut short");

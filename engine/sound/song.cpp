@@ -56,10 +56,14 @@ void EndRow(Song& song) {
     if (jump) {
         GoToPosition(song, *jump);
     } else if (breakRow) {
-        // A break that meets a marker ends the song.
-        const bool goesOn = PatternAt(*song.module, song.orderPosition + 1) != nullptr;
+        // A break that meets the mark of the end ends the song; others only divide it into parts.
+        constexpr uint8_t partMarker = 254;
+        const int next = song.orderPosition + 1;
+        const std::vector<uint8_t>& orders = song.module->orders;
+        const bool goesOn = PatternAt(*song.module, next) != nullptr ||
+                            (next < std::ssize(orders) && orders[next] == partMarker);
         song.songEnded |= !goesOn;
-        GoToPosition(song, goesOn ? song.orderPosition + 1 : 0);
+        GoToPosition(song, goesOn ? next : 0);
     } else {
         song.row++;
     }

@@ -91,6 +91,8 @@ TEST(MusicModule, XmVersions) {
 
 TEST(MusicModule, S3mHasTheChannelsThatItUses) {
     EXPECT_EQ(Read(MakeS3m({{.channel = 5}})).channelCount, 6);
+    const Bytes switchedOff = Patched(MakeS3m({{.channel = 5}, {.channel = 2}}), 64 + 5, "\xFF");
+    EXPECT_EQ(Read(switchedOff).channelCount, 3);
     const MusicModule full =
         Read(MakeS3m({{.channel = 31}, {.row = 1, .note = 0x40, .instrument = 1}}));
     EXPECT_EQ(CellAt(full, 0, 0, 1)->note, 48 + 13);

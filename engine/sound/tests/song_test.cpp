@@ -144,6 +144,9 @@ TEST(Song, WhichRowsAreHeard) {
                   MakeMod({{1, 0, 0, 13, 0x10}, {1, 0, 0, 11, 3, -1, 2}}, 4),
                   {0, 1, 310}},
              Case{"jump beyond the song", MakeMod({{1, 0, 0, 11, 99}}, 4), {0, 1, 0}},
+             Case{"break between parts",
+                  MakeS3m({{1, 0, 0, Letter('C'), 0}}, {0, 254, 0, 255, 0}),
+                  {0, 1, 200, 201, 0}},
              Case{"break beyond the pattern", MakeMod({{0, 0, 0, 13, 0x99}}, 4), {0, 200}},
              Case{"markers", MakeS3m({{0, 0, 0, Letter('B'), 2}}, {254, 0, 254, 0}), {100, 300}},
          }) {
