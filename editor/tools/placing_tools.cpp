@@ -15,6 +15,7 @@
 #include "editor/viewport/view_visibility.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/click_placing.h"
+#include "engine/edit/objects/duplication.h"
 #include "engine/game/run_shares.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
@@ -104,9 +105,9 @@ void TakePlacingKeys(EditorProgram& program, ObjectBanks& banks, PlacingSettings
     const auto take = [&program](int key) {
         return std::exchange(Keys(program).keyStates[key], 0) != 0;
     };
-    for (int key = '2'; std::unique_ptr<Object3D> & earlier : banks.replicateHistory) {
-        if (take(key++) && earlier != nullptr) {
-            std::swap(banks.replicateObject, earlier);
+    for (int i = 0; i < std::ssize(banks.replicateHistory); i++) {
+        if (take('2' + i)) {
+            SwapReplicate(banks, i);
         }
     }
     if (take('Y')) {

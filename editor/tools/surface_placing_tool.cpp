@@ -14,6 +14,7 @@
 #include "engine/edit/banks/replicate_patches.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/click_placing.h"
+#include "engine/edit/objects/duplication.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/shaping/surface_placing.h"
 #include "engine/mesh/measures.h"
@@ -190,9 +191,9 @@ void TakeKeys(EditorProgram& program, SurfacePlacing& placing, SurfacePlacingVie
         placing.toolScale = 1;
         placing.toolAngleX = placing.toolAngleY = 0;
     }
-    for (int key = '2'; std::unique_ptr<Object3D> & earlier : banks.replicateHistory) {
-        if (take(key++) && earlier != nullptr) {
-            std::swap(banks.replicateObject, earlier);
+    for (int i = 0; i < std::ssize(banks.replicateHistory); i++) {
+        if (take('2' + i)) {
+            SwapReplicate(banks, i);
         }
     }
     if (scaling != 0 || x != 0 || z != 0) {

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "engine/mesh/object3d.h"
+#include "engine/scene/object_ref.h"
 #include "platform/basics/random.h"
 #include "platform/basics/share.h"
 
@@ -18,6 +19,8 @@ struct ObjectBanks {
     int bankChoice = 0; // that generators copy; negative: they take the current object
     std::unique_ptr<Object3D> replicateObject;
     std::array<std::unique_ptr<Object3D>, 3> replicateHistory; // newest first
+    // The added objects that the replicate and those before it are instances of; 0: none.
+    std::array<ObjectId, 4> replicateSources = {};
 };
 
 // Where a new object stands, seen from the current one.

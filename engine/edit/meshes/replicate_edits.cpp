@@ -75,6 +75,7 @@ Outcome ChangeReplicate(Edit& edit, const ReplicateOptions& options) {
         RememberReplicate(banks, std::move(changed));
     } else {
         banks.replicateObject = std::move(changed);
+        banks.replicateSources.front() = 0;
     }
     return Done();
 }

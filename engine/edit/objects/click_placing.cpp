@@ -18,6 +18,7 @@
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/builtin_textures.h"
+#include "engine/scene/object_tables.h"
 #include "engine/scene/plants/vegetation_generator.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/shown_shapes.h"
@@ -101,6 +102,17 @@ std::unique_ptr<Object3D> InstanceOf(const SceneRecord& scene, int source) {
     return box;
 }
 
+// The added object that the replicate is an instance of.
+std::optional<ObjectRef> SourceOfReplicate(const Edit& edit) {
+    const ObjectBanks& banks = *edit.bench.banks;
+    const ObjectId id = banks.replicateSources.front();
+    if (banks.replicateObject == nullptr || id == 0) {
+        return std::nullopt;
+    }
+    const std::optional<ObjectRef> source = FindObjectById(edit.scene, id);
+    return source && source->added ? std::optional(ShownObject(edit.scene, *source)) : std::nullopt;
+}
+
 std::unique_ptr<Object3D> SingleCopyOf(const Object3D& replicate) {
     std::unique_ptr<Object3D> copy = DuplicateObject3D(replicate);
     TakeBooleanSource(*copy, replicate);
@@ -162,20 +174,12 @@ float HighestVertexY(const Object3D& object) {
 }
 
 const Object3D* ShapeOfReplicate(const Edit& edit) {
-    const Object3D* replicate = edit.bench.banks->replicateObject.get();
-    return IsReplicateInstance(edit) ? &ObjectOf(edit.scene, {true, replicate->impostorIndex})
-                                     : replicate;
+    const std::optional<ObjectRef> source = SourceOfReplicate(edit);
+    return source ? &ObjectOf(edit.scene, *source) : edit.bench.banks->replicateObject.get();
 }
 
 bool IsReplicateInstance(const Edit& edit) {
-    const Object3D* replicate = edit.bench.banks->replicateObject.get();
-    if (replicate == nullptr || !IsAddedObject(edit.scene, replicate->impostorIndex)) {
-        return false;
-    }
-    // In another tab, or after the source was deleted, another object has its number.
-    const Object3D& source = ObjectOf(edit.scene, {true, replicate->impostorIndex});
-    return VertexCount(source) == VertexCount(*replicate) &&
-           FaceCount(source) == FaceCount(*replicate);
+    return SourceOfReplicate(edit).has_value();
 }
 
 Vec3 ReplicatePlace(Edit& edit, const Vec3& point, const PlacingOptions& options) {
@@ -196,9 +200,8 @@ std::unique_ptr<Object3D> CopyOfReplicate(const Edit& edit) {
     if (shape == nullptr) {
         return nullptr;
     }
-    return IsReplicateInstance(edit)
-               ? InstanceOf(edit.scene, edit.bench.banks->replicateObject->impostorIndex)
-               : SingleCopyOf(*shape);
+    const std::optional<ObjectRef> source = SourceOfReplicate(edit);
+    return source ? InstanceOf(edit.scene, source->index) : SingleCopyOf(*shape);
 }
 
 Outcome AddPlacedCopy(Edit& edit, std::unique_ptr<Object3D> copy) {

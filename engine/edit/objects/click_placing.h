@@ -25,7 +25,7 @@ float HighestVertexY(const Object3D& object);
 
 // The replicate, or the added object that it is an instance of. Null: there is none.
 const Object3D* ShapeOfReplicate(const Edit& edit);
-bool IsReplicateInstance(const Edit& edit);
+bool IsReplicateInstance(const Edit& edit); // not in another tab
 // An instance, if it is one; else a mesh named "SINGLE". Null: there is no replicate.
 std::unique_ptr<Object3D> CopyOfReplicate(const Edit& edit);
 // The added object that the next copy joins, if the settings say that copies do.

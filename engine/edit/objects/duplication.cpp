@@ -141,6 +141,15 @@ Outcome DuplicateSelection(Edit& edit) {
 void RememberReplicate(ObjectBanks& banks, std::unique_ptr<Object3D> mesh) {
     std::shift_right(banks.replicateHistory.begin(), banks.replicateHistory.end(), 1);
     banks.replicateHistory.front() = std::exchange(banks.replicateObject, std::move(mesh));
+    std::shift_right(banks.replicateSources.begin(), banks.replicateSources.end(), 1);
+    banks.replicateSources.front() = 0;
+}
+
+void SwapReplicate(ObjectBanks& banks, int earlier) {
+    if (banks.replicateHistory[earlier] != nullptr) {
+        std::swap(banks.replicateObject, banks.replicateHistory[earlier]);
+        std::swap(banks.replicateSources[0], banks.replicateSources[earlier + 1]);
+    }
 }
 
 Outcome StoreReplicate(Edit& edit) {
@@ -154,7 +163,9 @@ Outcome StoreReplicate(Edit& edit) {
         banks.replicateObject->objectText =
             TextWithoutSource(ObjectOf(edit.scene, object).objectText);
         TakePoseOf(edit.scene, object, *banks.replicateObject);
-        banks.replicateObject->impostorIndex = ObjectOf(edit.scene, object).impostorIndex;
+        if (const ObjectRef shown = ShownObject(edit.scene, object); shown != object) {
+            banks.replicateSources.front() = StateOf(edit.scene, shown).id;
+        }
         PutCopy(*banks.replicateObject, {});
     }
     const bool hadBones = std::ranges::any_of(

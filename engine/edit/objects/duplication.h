@@ -19,6 +19,8 @@ Outcome DuplicateSelection(Edit& edit);
 struct ObjectBanks;
 // The mesh becomes the replicate; three earlier ones are remembered.
 void RememberReplicate(ObjectBanks& banks, std::unique_ptr<Object3D> mesh);
+// The replicate and one before it, counted from 0, change places. Does nothing if there is none.
+void SwapReplicate(ObjectBanks& banks, int earlier);
 // Each target in turn becomes it.
 Outcome StoreReplicate(Edit& edit);
 

@@ -210,10 +210,14 @@ TEST_F(Organizing, InstancesStayWithADuplicatedSource) {
     EXPECT_EQ(Mesh(Sample::instance).impostorIndex, Sample::crate.index);
 }
 
+// Neither in another tab nor after the source is gone, also if it looks alike.
 TEST_F(Organizing, AReplicateIsNoInstanceOfAnotherObject) {
     MakeCurrent(scene, Sample::instance);
     ASSERT_TRUE(IsDone(StoreReplicate(edit)));
     EXPECT_TRUE(IsReplicateInstance(edit));
+    SceneRecord otherScene;
+    FillSampleScene(otherScene);
+    EXPECT_FALSE(IsReplicateInstance({otherScene, bench}));
     MakeCurrent(scene, Sample::crate);
     ASSERT_TRUE(IsDone(DeleteSelection(edit, {.fromMenu = true})));
     EXPECT_FALSE(IsReplicateInstance(edit));

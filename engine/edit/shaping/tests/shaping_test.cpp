@@ -414,11 +414,11 @@ TEST_F(ShapingTest, CopiesOnSurface) {
     }
     // An instance has its source's size, whatever the tool's is.
     bench.shares.Get<SurfacePlacing>().toolScale = 3;
-    bench.banks->replicateObject->impostorIndex = firstCopy;
+    bench.banks->replicateSources[0] = scene.addedStates[firstCopy].id;
     const float height = HighestVertexY(*scene.addedObjects[firstCopy]);
     ASSERT_TRUE(IsDone(Run([&](Edit& each) { return PlaceOnSurface(each, spot, {}); })));
     EXPECT_NEAR(PlaceOf(*scene.addedObjects.back()).position.x - side, height, 0.01);
-    bench.banks->replicateObject->impostorIndex = -1;
+    bench.banks->replicateSources[0] = 0;
 
     Take(Sample::figure);
     const int faces = FaceCount(Mesh(Sample::figure));
