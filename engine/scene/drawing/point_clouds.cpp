@@ -67,7 +67,7 @@ bool DrawPoints(ScenePass& pass, const SceneRecord& scene, const WorldObjectStat
     const float scaleX = device.projectionMatrix[0], scaleY = device.projectionMatrix[5];
     SetEffectConstant(effect, "PSIZE",
                       isMap ? Vec3{size * sizeInScene * scaleX, size * sizeInScene * scaleY, 0}
-                            : Vec3{size * sizeInView * height / width, size * sizeInView, 0});
+                            : Vec3{size * sizeInView * scaleX / scaleY, size * sizeInView, 0});
     // And the scene's size of what is one wide on the target.
     SetEffectConstant(effect, "LEAST",
                       {2 * leastPixels / width, 2 * leastPixels / height, 1 / scaleX});
