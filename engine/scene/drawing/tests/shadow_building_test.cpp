@@ -238,7 +238,6 @@ TEST_F(ShadowBuilding, LargeGroundIsNotInItsOwnVolume) {
         PrepareFrame();
         scene.addedStates[ground].lights = {daylightNumber, -1, -1};
         ScenePass pass(state, scene);
-        pass.method = 3;
         PassLight sun = DaylightOfScene(pass);
         EXPECT_TRUE(DrawWith(pass, sun));
         for (const int x : {4, 32, 60}) {
