@@ -119,16 +119,11 @@ Outcome EstimateCloudNormals(Edit& edit) {
         work.normals = EstimateOutwardNormals(work.points, &control);
     };
     const auto apply = [](Edit&, Object3D& mesh, const CloudWork& work) {
-        // Those of bare clouds point out wherever they are; meshes of the world are stored inside
-        // out, but for rooms.
-        const float sign = !mesh.faces.empty() && mesh.status != roomStatus ? -1.0f : 1.0f;
+        // Those of bare clouds point out; in a mesh they look where its faces do.
+        ComputeVertexNormalsNoKeys(mesh);
         for (size_t i = 0; i < work.normals.size(); i++) {
-            mesh.vertices[i].normal = work.normals[i] * sign;
-        }
-        for (ObjectFace& face : mesh.faces) {
-            face.normal = mesh.vertices[face.n0].normal + mesh.vertices[face.n1].normal +
-                          mesh.vertices[face.n2].normal;
-            Vec3Normalize(face.normal);
+            Vec3& normal = mesh.vertices[i].normal;
+            normal = work.normals[i] * (Vec3Dot(work.normals[i], normal) < 0 ? -1.0f : 1.0f);
         }
         mesh.changed = true;
         return Done("NORMALS POINT CLOUD");

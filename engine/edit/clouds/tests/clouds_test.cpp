@@ -205,6 +205,22 @@ TEST_F(CloudsTest, EstimatedNormalsPointOut) {
     EXPECT_EQ(countOutward(), VertexCount(cloud));
 }
 
+TEST_F(CloudsTest, EstimatedNormalsOfMeshesLookWhereTheirFacesDo) {
+    for (const int status : {exteriorStatus, roomStatus}) {
+        Object3D& mesh = Mesh(AddScan(true));
+        mesh.status = status;
+        ComputeVertexNormals(mesh);
+        const std::unique_ptr<Object3D> before = DuplicateObject3D(mesh);
+        ASSERT_TRUE(IsDone(RunToEnd(edit, EstimateCloudNormals)));
+        EXPECT_EQ(mesh.faces[7].normal, before->faces[7].normal);
+        EXPECT_TRUE(std::ranges::equal(mesh.vertices, before->vertices,
+                                       [](const ObjectVertex& a, const ObjectVertex& b) {
+                                           return Vec3Dot(a.normal, b.normal) > 0.5f;
+                                       }))
+            << status;
+    }
+}
+
 // A patch of a ball looks inward.
 TEST_F(CloudsTest, NormalsAreCorrectedByMeshing) {
     for (const bool fromPoints : {false, true}) {
