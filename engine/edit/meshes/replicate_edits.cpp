@@ -81,13 +81,14 @@ Outcome ChangeReplicate(Edit& edit, const ReplicateOptions& options) {
 }
 
 Outcome ChangeReplicateToImpostor(Edit& edit) {
-    Object3D* replicate = edit.bench.banks->replicateObject.get();
-    if (replicate == nullptr) {
+    ObjectBanks& banks = *edit.bench.banks;
+    if (banks.replicateObject == nullptr) {
         return NothingToDo();
     }
     for (const ObjectRef object : AllObjects(edit.scene, true)) {
-        if (SameTopology(MeshOf(edit.scene, object), *replicate)) {
-            replicate->impostorIndex = ShownObject(edit.scene, object).index;
+        if (SameTopology(MeshOf(edit.scene, object), *banks.replicateObject)) {
+            const ObjectRef source = ShownObject(edit.scene, object);
+            banks.replicateSources.front() = StateOf(edit.scene, source).id;
             return Done("ADDED POSE TO IMPOSTOR FOUND !");
         }
     }

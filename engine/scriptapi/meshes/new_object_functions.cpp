@@ -241,6 +241,9 @@ int32_t SetBank(ScriptCall& call) {
         const StockScope stock(CurrentScene(call), *call.session->workbench);
         BankOf(call, bank) = CopyShownMesh(CurrentScene(call), call.Int(0));
         PutObject(*BankOf(call, bank), {});
+        if (bank == replicate) {
+            call.session->workbench->banks->replicateSources.front() = 0;
+        }
     }
     return 0;
 }

@@ -8,6 +8,7 @@
 #include "engine/edit/meshes/grid_snapping.h"
 #include "engine/edit/meshes/part_scattering.h"
 #include "engine/edit/meshes/replicate_edits.h"
+#include "engine/edit/objects/click_placing.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
@@ -103,6 +104,16 @@ TEST(ReplicateEdits, NegatedSolidsKeepTheirOutside) {
     const double volume = EnclosedVolume(*bench.banks->replicateObject);
     ASSERT_TRUE(IsDone(ChangeReplicate(edit, {ReplicateChange::Negate})));
     EXPECT_NEAR(EnclosedVolume(*bench.banks->replicateObject), volume, 1e-4);
+}
+
+TEST(ReplicateEdits, TheReplicateBecomesAnInstanceOfWhatLooksLikeIt) {
+    SceneRecord scene;
+    Workbench bench;
+    Edit edit = {scene, bench};
+    bench.banks->replicateObject = Triangles({a, c, d});
+    ASSERT_EQ(AddAddedObject(scene, Triangles({a, c, d})), 0);
+    ASSERT_TRUE(IsDone(ChangeReplicateToImpostor(edit)));
+    EXPECT_TRUE(IsReplicateInstance(edit));
 }
 
 // Two squares that nearly meet: afterwards they do, and no sound face is selected.

@@ -1,3 +1,4 @@
+#include "engine/edit/core/workbench.h"
 #include "engine/mesh/object3d.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/scene_claims.h"
@@ -59,6 +60,16 @@ TEST(KeptObjects, NameNoMissingOnes) {
         game.Frames(1);
         EXPECT_THAT(game.logged, testing::ElementsAre(c.logged));
     }
+}
+
+// The editor places copies of what the game keeps, not further instances.
+TEST(KeptObjects, AreNoInstanceOfWhatTheReplicateWas) {
+    TestGame game({.bind = BindScriptFunctions});
+    ObjectBanks& banks = *game.session.workbench->banks;
+    banks.replicateSources.front() = game.scene.addedStates[0].id;
+    game.Run("setObjectReplicate(1);");
+    ASSERT_NE(banks.replicateObject, nullptr);
+    EXPECT_EQ(banks.replicateSources.front(), 0u);
 }
 
 // Copies of an instance shine as it does, not as its source.
