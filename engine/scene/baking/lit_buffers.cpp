@@ -283,10 +283,9 @@ std::unique_ptr<Object3D> ClippedPart(const SceneRecord& scene, const Object3D& 
 
 uint64_t OriginOfLitBuffers(const SceneRecord& scene, int object) {
     const WorldObjectState& state = scene.worldStates[object];
-    // Copies of smooth objects take their normals from them.
-    const uint64_t shading = state.smoothing != 0 ? scene.worldObjects[object]->changed.Stamp() : 0;
+    // Smooth copies take their normals from the object, and lamps that move light its own faces.
     return HashNumbers(state.precalculated->changed.Stamp(), state.smoothing, scene.bumpMode,
-                       shading);
+                       scene.worldObjects[object]->changed.Stamp());
 }
 
 void BuildSmoothedDrawBuffers(SceneRecord& scene, std::span<const int> objects) {

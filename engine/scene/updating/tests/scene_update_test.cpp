@@ -152,7 +152,7 @@ TEST(SceneUpdate, DeviceFollowsTheLamps) {
 }
 
 // Edits of normals alone leave the copy.
-TEST(SceneUpdate, BakedLightFollowsTheNormalsOfSmoothObjects) {
+TEST(SceneUpdate, BakedLightFollowsTheNormalsOfObjects) {
     UpdatedScene updated;
     SceneRecord& scene = updated.scene;
     scene.superRender = true;
@@ -161,7 +161,7 @@ TEST(SceneUpdate, BakedLightFollowsTheNormalsOfSmoothObjects) {
         scene.worldStates[0].smoothing = smoothing;
         UpdateScene(scene);
         scene.worldObjects[0]->changed = true;
-        EXPECT_EQ(UpdateScene(scene).rebuilt.size(), smoothing);
+        EXPECT_EQ(UpdateScene(scene).rebuilt.size(), 1);
         EXPECT_TRUE(UpdateScene(scene).rebuilt.empty());
     }
 }
