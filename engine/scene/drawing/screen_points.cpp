@@ -26,7 +26,8 @@ ScreenPlaces ScreenPlacesOf(const RenderDevice& device, const Mat4& world) {
                            .viewScale = ScaleOfView(device)};
     Mat4Multiply(places.toPixels, device.projectionMatrix, device.viewportMatrix);
     if (!IsTargetScreen(device)) {
-        places.widthOfSquare = std::abs(places.toPixels[0] / places.toPixels[5]);
+        places.projectionDistance = std::abs(places.toPixels[5]); // the device's is the screen's
+        places.widthOfSquare = std::abs(places.toPixels[0]) / places.projectionDistance;
     }
     return places;
 }

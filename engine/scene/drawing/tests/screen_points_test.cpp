@@ -41,8 +41,8 @@ TEST(ScreenPoints, LengthsInTargets) {
         SetProjectionForSize(device, width, 100);
         const ScreenPoint middle = FindScreenPoint(device, {0, 0, 10}, {}),
                           corner = FindScreenPoint(device, {1, 1, 10}, {});
-        EXPECT_NEAR(middle.unitWidth / middle.unitSize,
-                    std::abs((corner.x - middle.x) / (corner.y - middle.y)), 1e-4f);
+        EXPECT_NEAR(middle.unitWidth, std::abs(corner.x - middle.x), 1e-3f);
+        EXPECT_NEAR(middle.unitSize, std::abs(corner.y - middle.y), 1e-3f);
     }
 }
 
