@@ -16,6 +16,11 @@ void TextBuffer::WriteAt(int64_t offset, std::string_view text) const {
     room[CopyAtMost(room, text, room.size() - 1)] = 0;
 }
 
+void TextBuffer::WriteElement(int64_t number, int size, std::string_view text) const {
+    // Elements of one character hold no zero: together they are one text.
+    WriteAt(number * size, size > 1 ? text.substr(0, static_cast<size_t>(size - 1)) : text);
+}
+
 int TextBuffer::ElementsWithin(int count, int size) const {
     // Without a size all elements are the first one.
     const int within = size > 0 ? static_cast<int>((int64_t{bytes.size} + size - 1) / size) : 1;

@@ -18,6 +18,8 @@ struct TextBuffer {
     // These cut what doesn't fit into the buffer.
     void Write(std::string_view text) const { WriteAt(0, text); }
     void WriteAt(int64_t offset, std::string_view text) const;
+    // Also cuts what would run into the next element of an array.
+    void WriteElement(int64_t number, int size, std::string_view text) const;
     // How many of the first elements of an array begin within the buffer.
     int ElementsWithin(int count, int size) const;
 };

@@ -13,7 +13,7 @@ int32_t SetString(ScriptCall& call) {
     if (!array.exists || !text.exists) {
         return -1;
     }
-    array.WriteAt(ElementOffset(call, 2, 3), text.Text());
+    array.WriteElement(call.Int(3), call.Int(2), text.Text());
     return 0;
 }
 
@@ -115,7 +115,7 @@ int32_t SplitIntoStrings(ScriptCall& call) {
             break;
         }
         if (!isLines || !piece->empty()) {
-            array.WriteAt(int64_t{count++} * call.Int(2), *piece);
+            array.WriteElement(count++, call.Int(2), *piece);
         }
     }
     return count;

@@ -60,7 +60,7 @@ int32_t Dissociate(ScriptCall& call) {
     for (std::string_view word; count < room && !(word = TakeWord(text, rules)).empty(); count++) {
         const int offset = count * size;
         std::fill_n(array.bytes.data + offset, std::min(size, array.bytes.size - offset), 0);
-        array.WriteAt(offset, word);
+        array.WriteElement(count, size, word);
     }
     return count;
 }
