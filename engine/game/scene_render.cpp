@@ -290,8 +290,10 @@ void DrawLightCoronas(SceneRecord& scene) {
     SetGlowStates(device);
     const float size = IsTargetScreen(device) ? 1 : distanceOfTargets / device.projectionDistance;
     for (int i = 0; i < device.lightCount; i++) {
-        DrawGlow(device,
-                 {.place = device.lights[i].position, .size = size / 2, .depthOffset = towardsEye});
+        const DeviceLight& lamp = device.lights[i];
+        if (Vec3Length(lamp.color) > 0) { // else a script has put it out
+            DrawGlow(device, {.place = lamp.position, .size = size / 2, .depthOffset = towardsEye});
+        }
     }
 }
 

@@ -230,6 +230,19 @@ TEST_F(SceneRenderTest, LampsLightThePlantsBesideThem) {
     EXPECT_GT(trunk(1), dark[1] + 40);
 }
 
+TEST_F(SceneRenderTest, LampsGlowUntilTheyArePutOut) {
+    constexpr Vec3 place = {0, -2, 4};
+    SetLight(device, 0, place, 1, 1, 1, 0.1f, 20);
+    scene.lightCount = device.lightCount = 1;
+    StartGame();
+    session.game->options.showLights = true;
+    Draw("lamp");
+    const Color lit = ColorAt(place);
+    device.lights[0].color = {};
+    Draw("lamp_out");
+    EXPECT_GT(lit[0], ColorAt(place)[0] + 50);
+}
+
 // Scripts only move and hide them; no call draws them.
 TEST_F(SceneRenderTest, FiguresStandInGamesAndFollowTheirBones) {
     BuildLandscape();
