@@ -211,9 +211,8 @@ void CreateEquation(EditorProgram& program, const CommandCall& call) {
 
 // ---- Drawn objects
 
-void ArmArtistMesh(EditorProgram& program, const CommandCall&) {
-    CurrentEditor(program).modes.artistMeshMode = 1;
-    ShowStatusText(program, "Draw a line in the view.");
+void BeginArtistMesh(EditorProgram& program, const CommandCall&) {
+    ArmArtistMesh(program);
 }
 
 DialogFlow AskForGeneratorScript(EditorProgram& program) {
@@ -325,7 +324,7 @@ constexpr Command rows[] = {
     {15876, "With Circle 8", Needs::Nothing, Sweep<SweepSection::Circle8>},
     {15877, "With Circle 16", Needs::Nothing, Sweep<SweepSection::Circle16>},
 
-    {490, "Artist Mesh", Needs::NoModule | Does::ChangeObjects, ArmArtistMesh},
+    {490, "Artist Mesh", Needs::NoModule | Does::ChangeObjects, BeginArtistMesh},
     {492, "Config", Needs::NoModule, ChooseGeneratorScript},
     {700, "Create Equation Surfaces", Needs::NoModule | Does::ChangeObjects, CreateEquation},
     {16331, "Convert Objects to Positive Metaballs", Needs::WorldObject,

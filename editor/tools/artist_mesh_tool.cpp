@@ -53,6 +53,15 @@ void EndStroke(MeshStroke& stroke, const StrokePoint& end) {
     }
 }
 
+bool RefusesAddedObjects(EditorProgram& program) {
+    const SceneRecord& scene = CurrentScene(program);
+    const bool isRefused = scene.editTargetAdded && WorldObjectCount(scene) > 0;
+    if (isRefused) {
+        ShowMessageText(program, "The line becomes a world object: click on a world object first.");
+    }
+    return isRefused;
+}
+
 void RunGenerator(MousePass& pass, const MeshStroke& stroke) {
     EditorProgram& program = pass.program;
     ArtistMesh& artist = program.shares.Get<ArtistMesh>();
@@ -60,8 +69,7 @@ void RunGenerator(MousePass& pass, const MeshStroke& stroke) {
         ShowStatusText(program, "Draw a longer line.");
         return;
     }
-    if (pass.scene.editTargetAdded && WorldObjectCount(pass.scene) > 0) {
-        ShowMessageText(program, "The line becomes a world object: leave the added objects first.");
+    if (RefusesAddedObjects(program)) {
         return;
     }
     if (artist.script == nullptr) {
@@ -80,6 +88,13 @@ void RunGenerator(MousePass& pass, const MeshStroke& stroke) {
 }
 
 } // namespace
+
+void ArmArtistMesh(EditorProgram& program) {
+    if (!RefusesAddedObjects(program)) {
+        CurrentEditor(program).modes.artistMeshMode = modeArmed;
+        ShowStatusText(program, "Draw a line in the view.");
+    }
+}
 
 bool IsDrawingArtistMesh(const MousePass& pass) {
     return pass.modes.artistMeshMode != modeOff;

@@ -8,6 +8,7 @@
 
 #include "editor/tools/mouse_tools.h"
 
+void ArmArtistMesh(EditorProgram& program);
 bool IsDrawingArtistMesh(const MousePass& pass);
 PassGoes DrawArtistMesh(MousePass& pass);
 

@@ -1,6 +1,7 @@
 // Objects that the mouse makes: copies on surfaces, and lines that become meshes.
 
 #include "editor/state/impostor_modes.h"
+#include "editor/tools/artist_mesh_tool.h"
 #include "editor/tools/placing_tools.h"
 #include "editor/tools/tests/view_fixture.h"
 #include "engine/edit/core/workbench.h"
@@ -70,7 +71,12 @@ TEST_F(DrawnObjectsTest, ArtistMesh) {
     Frame();
     EditorModes& modes = CurrentEditor(program).modes;
     const int count = WorldObjectCount(Scene());
-    modes.artistMeshMode = 1;
+    Scene().editTargetAdded = true;
+    ArmArtistMesh(program);
+    EXPECT_EQ(modes.artistMeshMode, 0) << "the line would be lost";
+    EXPECT_NE(TakeMessages(), "");
+    Scene().editTargetAdded = false;
+    ArmArtistMesh(program);
     program.input.mouseX = program.input.mouseY = 200;
     Button(leftButton, true);
     for (const auto& [x, y] :
