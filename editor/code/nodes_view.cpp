@@ -136,8 +136,8 @@ std::string NodeLabel(const CallGraph& graph, int function) {
                                                                 : " (subclass)");
 }
 
-void DrawNodes(Canvas& canvas, const NodesView& view, const std::vector<Node>& nodes,
-               const Node* pointed, TextStyle style) {
+void DrawNodes(Canvas& canvas, const NodesView& view, const PixelBox& tree,
+               const std::vector<Node>& nodes, const Node* pointed, TextStyle style) {
     const auto letters = static_cast<float>(style.pixels);
     const auto deepest = static_cast<float>(view.path.size());
     for (const Node& node : nodes) {
@@ -151,18 +151,22 @@ void DrawNodes(Canvas& canvas, const NodesView& view, const std::vector<Node>& n
             DrawDisc(canvas, node.centre, node.radius, isLit ? chosenNode : nodeColour, alpha);
         }
     }
-    // Names lie over all nodes, away from the line to the caller.
+    // Names lie over all nodes, away from the line to the caller. Where they have no room there,
+    // they lie below their node.
+    style.keepsEnd = true;
     for (const Node& node : nodes) {
         if (node.level > 0 && !node.isChosen && &node != pointed) {
             continue;
         }
         const std::string label = NodeLabel(view.graph, node.function);
-        const float width = TextWidth(canvas, label, style) + letters;
+        const float width = std::min(TextWidth(canvas, label, style) + letters, tree.width);
         const bool isAtRight = node.level > 0 && node.centre.x >= node.parent.x;
-        const float x = node.level == 0 ? node.centre.x - width / 2
-                        : isAtRight     ? node.centre.x + node.radius
-                                        : node.centre.x - node.radius - width;
+        const float beside = node.level == 0 ? node.centre.x - width / 2
+                             : isAtRight     ? node.centre.x + node.radius
+                                             : node.centre.x - node.radius - width;
+        const float x = std::clamp(beside, tree.x, tree.x + tree.width - width);
         const float y = node.level == 0 ? node.centre.y - node.radius - 2 * letters
+                        : x != beside   ? node.centre.y + node.radius
                                         : node.centre.y - 0.7f * letters;
         const PixelBox box = {x, y, width, 1.4f * letters};
         FillBox(canvas, box, ground, 4, node.level == 0 ? 0 : 0.8f);
@@ -329,7 +333,7 @@ void DrawNodesView(EditorProgram& program, Canvas& canvas, const PixelBox& box, 
     BeginCanvas(canvas, program.device);
     const float row = std::round(static_cast<float>(style.pixels) * rowOfLetters);
     DrawLabel(canvas, {box.x + 10, box.y, rest, row}, "Nodes View:", style, titleColour);
-    DrawNodes(canvas, view, nodes, pointed, style);
+    DrawNodes(canvas, view, tree, nodes, pointed, style);
     ShowChosenFunction(program, canvas, text, style);
     RunShaderList(program, canvas, box, style);
     if (pointed != nullptr && std::exchange(program.input.pressed[leftButton], false)) {

@@ -113,6 +113,27 @@ TEST_F(CodeEditors, MistakeIsMarkedAndMended) {
     EXPECT_EQ(CursorLine(editor), 0);
 }
 
+TEST_F(CodeEditors, NodesAtTheEdgeShowTheirWholeNames) {
+    const auto countYellowPixels = [&](size_t letters) {
+        const std::string name(letters, 'W');
+        Scene().scripts[0] = "void " + name + "() {}\nvoid OPEN() { a(); b(); c(); " + name +
+                             "(); }\nvoid a() {}\nvoid b() {}\nvoid c() {}\n";
+        Press(F(6));
+        Press(F(5));
+        Frame();
+        ImageBuffer picture;
+        EXPECT_TRUE(ReadBackBuffer(program.device, picture));
+        Press(F(6));
+        int count = 0;
+        for (size_t i = 0; i < picture.pixels.size(); i += 4) {
+            const uint8_t* const pixel = &picture.pixels[i];
+            count += pixel[0] > 200 && pixel[1] > 200 && pixel[2] < 100 ? 1 : 0;
+        }
+        return count;
+    };
+    EXPECT_GT(countYellowPixels(20), countYellowPixels(10));
+}
+
 TEST_F(CodeEditors, RecoveredTextOfAnEffectIsInNoFile) {
     EffectEditor& effect = *CurrentEditor(program).effects;
     LoadShaderEditorText(effect, "[SHADER]");
