@@ -13,6 +13,8 @@
 #include <cstdlib>
 #include <vector>
 
+#include "platform/basics/joined_text.h"
+#include "platform/basics/text_rows.h"
 #include "platform/basics/utf8.h"
 
 struct PlayerWindow::State {
@@ -279,5 +281,11 @@ void ShowErrorBox(const std::string& title, const std::string& text) {
     });
     static_cast<void>(isPrepared);
     std::fprintf(stderr, "%s: %s\n", title.c_str(), text.c_str());
-    SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, title.c_str(), text.c_str(), nullptr);
+    // The box grows with its longest line, also beyond the screen.
+    constexpr size_t longestLine = 70;
+    std::string lines;
+    for (const std::string_view row : BreakIntoRows(text, longestLine)) {
+        lines += Joined(row, "\n");
+    }
+    SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, title.c_str(), lines.c_str(), nullptr);
 }

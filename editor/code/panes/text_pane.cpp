@@ -6,6 +6,7 @@
 #include "editor/state/editor_input.h"
 #include "engine/render/render_device.h"
 #include "engine/render/render_states.h"
+#include "platform/basics/text_rows.h"
 #include "platform/basics/utf8.h"
 
 namespace {
@@ -233,16 +234,11 @@ std::vector<PaneNote> NotesBelow(const TextPane& pane, int line) {
         pane.content.notesBelow(line, notes);
     }
     for (PaneNote& note : notes) {
-        note.text = ToUtf8(note.text);
-        while (note.text.size() > columns) {
-            const size_t blank = note.text.rfind(' ', columns);
-            const bool hasBlank = blank != std::string::npos && blank > columns / 2;
-            const size_t end = hasBlank ? blank : CutUtf8(note.text, columns).size();
+        const std::string text = ToUtf8(note.text);
+        for (const std::string_view row : BreakIntoRows(text, columns)) {
+            note.text = row;
             rows.push_back(note);
-            rows.back().text.resize(end);
-            note.text.erase(0, end + (hasBlank ? 1 : 0));
         }
-        rows.push_back(std::move(note));
     }
     return rows;
 }

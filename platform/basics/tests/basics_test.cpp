@@ -9,6 +9,7 @@
 #include "platform/basics/convert.h"
 #include "platform/basics/random.h"
 #include "platform/basics/text_numbers.h"
+#include "platform/basics/text_rows.h"
 
 // Stored tables of the system hold these first numbers.
 TEST(Random, KnownSequence) {
@@ -75,4 +76,13 @@ TEST(Convert, EveryFloatHasAnInteger) {
     EXPECT_EQ(TruncateToInt(1e20), INT32_MIN);
     EXPECT_EQ(TruncateToRange(1e20, 0, 255), 255);
     EXPECT_EQ(TruncateToRange(NAN, 0, 255), 0);
+}
+
+TEST(Texts, LongLinesGoOnInFurtherRows) {
+    using testing::ElementsAre;
+    EXPECT_THAT(BreakIntoRows("one two three\n\nfour", 9),
+                ElementsAre("one two", "three", "", "four"));
+    EXPECT_THAT(BreakIntoRows("a \u00e9\u00e9\u00e9\u00e9 b", 7),
+                ElementsAre("a \u00e9\u00e9", "\u00e9\u00e9 b"));
+    EXPECT_THAT(BreakIntoRows("\x80\x80", 1), ElementsAre("\x80", "\x80")) << "damaged text";
 }
