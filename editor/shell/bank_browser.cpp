@@ -15,6 +15,7 @@
 #include "editor/tools/object_thumbnails.h"
 #include "engine/edit/banks/library_objects.h"
 #include "engine/edit/core/workbench.h"
+#include "engine/formats/model/model_text.h"
 #include "engine/game/game_device.h"
 #include "engine/render/batch_2d.h"
 #include "engine/render/builtin_textures.h"
@@ -328,16 +329,12 @@ BrowserMouse TakeMouse(EditorProgram& program, const PixelBox& panel) {
 
 std::vector<BankProject> ReadBankList(std::string_view folder) {
     std::vector<BankProject> list;
-    const std::string text = ReadTextFile(JoinPath(folder, "banklist.txt")).value_or("");
-    std::string line;
-    for (const char letter : text + "\n") {
-        if (letter == '\n') {
-            if (!line.empty()) {
-                list.push_back({line.substr(0, line.find('.')), JoinPath(folder, line)});
-            }
-            line.clear();
-        } else if (letter != ' ' && letter != '\t' && letter != '\r') {
-            line += letter;
+    const std::string file = ReadTextFile(JoinPath(folder, "banklist.txt")).value_or("");
+    std::string_view text = file;
+    while (!text.empty()) {
+        const std::string line(TrimBlanks(TakeLine(text)));
+        if (!line.empty()) {
+            list.push_back({line.substr(0, line.find('.')), JoinPath(folder, line)});
         }
     }
     return list;

@@ -12,7 +12,7 @@ struct EditorProgram;
 struct BankProject {
     std::string name, path;
 };
-// The lines of banklist.txt, without their blanks. Empty: there is no list.
+// The lines of banklist.txt that aren't blank. Empty: there is no list.
 std::vector<BankProject> ReadBankList(std::string_view folder);
 
 // In each frame; the mode bankBrowserOpen shows it.

@@ -16,6 +16,7 @@
 #include "editor/projects/project_saving.h"
 #include "editor/projects/scene_tab_bar.h"
 #include "editor/projects/scene_tabs.h"
+#include "editor/shell/bank_browser.h"
 #include "editor/shell/context_menu.h"
 #include "editor/shell/editor_frame.h"
 #include "editor/shell/key_stepping.h"
@@ -569,6 +570,17 @@ TEST_F(Shell, TextureOfSelectedFacesFollowsTheMouseAsOneStep) {
     EXPECT_EQ(UndoStepIds(program).size(), 1u);
     RunCommand(CommandId::Undo);
     EXPECT_EQ(Mesh({false, 0}).vertices[0].u, u);
+}
+
+TEST(BankList, NamesKeepTheirInnerBlanks) {
+    const TemporaryFolder folder{testing::TempDir()};
+    const std::string list = "Living room.ovq \r\n\r\n Plants.ovq";
+    ASSERT_TRUE(SaveTextFile(JoinPath(folder.Path(), "banklist.txt"), list, Durability::Scratch));
+    const std::vector<BankProject> banks = ReadBankList(folder.Path());
+    ASSERT_EQ(banks.size(), 2u);
+    EXPECT_EQ(banks[0].name, "Living room");
+    EXPECT_EQ(banks[0].path, JoinPath(folder.Path(), "Living room.ovq"));
+    EXPECT_EQ(banks[1].name, "Plants");
 }
 
 TEST_F(Shell, AnObjectComesBackFromTheBankAsItWas) {

@@ -13,6 +13,7 @@
 #include "engine/edit/objects/naming.h"
 #include "engine/formats/all/model_disk.h"
 #include "engine/formats/model/far_places.h"
+#include "engine/formats/model/model_text.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_merger.h"
 #include "engine/mesh/near_copies.h"
@@ -345,9 +346,13 @@ void GiveReflection(const Placing& placing, const ModelReflection& reflection) {
     }
 }
 
-// All selected nodes merged, or the one figure whose names are keys.
-void PlaceAsOneObject(Placing& placing, const ModelImport& model) {
-    std::unique_ptr<Object3D> mesh = MergeSelectedNodes(model);
+// All selected nodes merged, with the file's name, or the one figure whose names are keys.
+void PlaceAsOneObject(Placing& placing, const LoadedModel& loaded) {
+    std::unique_ptr<Object3D> mesh = MergeSelectedNodes(*loaded.model);
+    if (!loaded.model->singleObjectMode) {
+        const std::string file = FileNameOfPath(loaded.path);
+        mesh->name = ModelName(file.substr(0, file.rfind('.')));
+    }
     FitToScene(placing, *mesh);
     if (mesh->vertices.empty()) {
         return;
@@ -521,7 +526,7 @@ Outcome PlaceModel(Edit& edit, const LoadedModel& loaded, std::vector<int>& adde
     }
     placing.keepsNumbers = options.importPreserveIndices || model.scene.materials.empty();
     if (isOneObject) {
-        PlaceAsOneObject(placing, model);
+        PlaceAsOneObject(placing, loaded);
     }
     for (const ModelNode* node : nodes) {
         const Object3D& mesh = ShownMesh(model.scene, *node);

@@ -25,14 +25,13 @@ void CloseFacet(PolygonMesh& mesh) {
 void AddSolid(ModelScene& scene, std::string_view name, const PolygonMesh& mesh,
               const ScanOrigin& origin = {}) {
     if (!mesh.corners.empty()) {
-        ModelSceneAddObject(scene, name.empty() ? "Object STL" : name,
-                            std::move(BuildPolygonObject(mesh)->object),
+        ModelSceneAddObject(scene, name, std::move(BuildPolygonObject(mesh)->object),
                             FileToSystem(FileAxes::ZUp))
             .position = PlaceOfScan(origin, FileAxes::ZUp);
     }
 }
 
-ModelResult ReadBinary(ByteReader reader, uint32_t count) {
+ModelResult ReadBinary(ByteReader reader, uint32_t count, std::string_view title) {
     if (reader.failed || !reader.Holds(count, facetSize)) {
         return RefuseModel(fileCutShort);
     }
@@ -45,11 +44,11 @@ ModelResult ReadBinary(ByteReader reader, uint32_t count) {
         CloseFacet(mesh);
     }
     ModelResult result;
-    AddSolid(result.scene, {}, mesh);
+    AddSolid(result.scene, title, mesh);
     return result;
 }
 
-ModelResult ReadText(std::string_view text) {
+ModelResult ReadText(std::string_view text, const std::string& title) {
     ModelResult result;
     PolygonMesh mesh;
     ScanOrigin origin = {.far = farForMeshes}; // of all: solids may be the parts of one thing
@@ -58,6 +57,7 @@ ModelResult ReadText(std::string_view text) {
         const std::string keyword = UpperCaseText(TakeWord(text));
         if (keyword == "SOLID") {
             name = CleanModelTextLine(TakeLine(text));
+            name = name.empty() ? title : name;
         } else if (keyword == "VERTEX") {
             const std::optional<Vec3> position = TakeRelativePoint(origin, text);
             if (!position) {
@@ -92,7 +92,8 @@ ModelResult ReadStlFile(const ModelSource& source) {
     // The title of many binary files begins with "solid", too.
     const bool isText = UpperCaseText(TrimBlanks(text).substr(0, 5)) == "SOLID" &&
                         (reader.failed || !reader.Holds(count, facetSize));
-    return isText ? ReadText(text) : ReadBinary(reader, count);
+    const std::string title = source.fileName.substr(0, source.fileName.rfind('.'));
+    return isText ? ReadText(text, title) : ReadBinary(reader, count, title);
 }
 
 std::vector<uint8_t> WriteStlFile(const Object3D& object) {

@@ -4,7 +4,8 @@
 
 #include "engine/formats/model/model_files.h"
 
-// Text or binary; one object for each solid. The triangles share no vertices, so edges stay sharp.
+// Text or binary; one object for each solid, which has the file's name if it has none. The
+// triangles share no vertices, so edges stay sharp.
 ModelResult ReadStlFile(const ModelSource& source);
 
 // Text, with the object where it stands.

@@ -223,7 +223,7 @@ TEST_F(ModelFiles, OnlyMergingRoundsWhatStandsFarApartAndTellsIt) {
               "The model is 5400000 wide. Scale /100 makes it easier to work on. Right button: "
               "Edition > Scale.");
     EXPECT_THAT(Import(otherEdit, path, {.importMergeAll = true}).message,
-                HasSubstr("rounded to 0.5"));
+                HasSubstr("\"a\" is so large that its points are rounded to 0.5"));
 }
 
 TEST_F(ModelFiles, FiguresKeepTheirBonesAndShapeOnMaps) {

@@ -68,6 +68,12 @@ TEST(RoundTrip, SingleObjects) {
     ExpectSameModel(ReadStlFile(SourceOf(stl)).scene, scene, false);
     ReadEveryShortenedCopy(ply, ReadPlyFile);
     ReadEveryShortenedCopy(stl, ReadStlFile);
+
+    const std::string_view nameless =
+        "solid\nfacet\nvertex 0 0 0\nvertex 1 0 0\nvertex 0 1 0\n"
+        "endfacet\nendsolid\n";
+    EXPECT_EQ(ReadStlFile(SourceOf(BytesOfText(nameless), "M3x10.stl")).scene.nodes.at(0).name,
+              "M3x10");
 }
 
 // A printer takes two triangles for joined only if their corners have the same numbers.
