@@ -374,17 +374,23 @@ bool RunShortcut(EditorProgram& program, const KeyEvent& event) {
         return false;
     }
     const HeldKeys held = HeldKeysOf(Keys(program));
+    const auto find = [&](unsigned modes) {
+        const Shortcut* found = std::ranges::find_if(shortcuts, [&](const Shortcut& shortcut) {
+            return shortcut.key == event.key && AreHeld(shortcut.modifiers, held) &&
+                   (shortcut.unless & modes) == 0 && IsMoment(shortcut.fires, event) &&
+                   (shortcut.applies == nullptr || shortcut.applies(program));
+        });
+        return found != std::end(shortcuts) ? found : nullptr;
+    };
     const unsigned modes = ActiveModes(program);
-    const Shortcut* found = std::ranges::find_if(shortcuts, [&](const Shortcut& shortcut) {
-        return shortcut.key == event.key && AreHeld(shortcut.modifiers, held) &&
-               (shortcut.unless & modes) == 0 && IsMoment(shortcut.fires, event) &&
-               (shortcut.applies == nullptr || shortcut.applies(program));
-    });
-    if (found == std::end(shortcuts)) {
-        return false;
+    if (const Shortcut* found = find(modes)) {
+        found->run(program, found->value);
+        return true;
     }
-    found->run(program, found->value);
-    return true;
+    if (find(modes & ~Mode::Rendered) != nullptr) {
+        ShowStatusText(program, "Not in the finished light: click the half moon first.");
+    }
+    return false;
 }
 
 void RunHeldKeys(EditorProgram& program) {

@@ -829,6 +829,12 @@ TEST_F(Shell, SentencesAtThePointerStay) {
     program.window = nullptr;
 }
 
+TEST_F(Shell, KeysThatTheFinishedLightForbidsSaySo) {
+    Scene().superRender = true;
+    Type({Key::LeftCtrl, 'V'});
+    EXPECT_NE(program.statusTip.statusTipText, "");
+}
+
 // Nobody presses Esc after the window was closed.
 TEST_F(Shell, EndlessScriptsEndWithTheProgram) {
     CurrentSession(program).script->parallelGraceSeconds = 0.1;
