@@ -100,6 +100,14 @@ ObjectVertex BoundToJoints(const GltfWriting& writing, ObjectVertex vertex) {
     return vertex;
 }
 
+// The format wants a length of 1, also for what has no direction.
+Vec3 NormalToFile(const Vec3& normal) {
+    constexpr Vec3 up = {0, -1, 0};
+    Vec3 unit = ToFile(normal == Vec3() ? up : normal);
+    Vec3Normalize(unit);
+    return unit;
+}
+
 Json WritePrimitive(GltfWriting& writing, std::vector<int> corners) {
     std::vector<int> used = corners;
     std::sort(used.begin(), used.end());
@@ -114,19 +122,22 @@ Json WritePrimitive(GltfWriting& writing, std::vector<int> corners) {
     std::vector<std::array<float, 4>> weights;
     Json targets = Json::array();
     for (const int key : writing.targets) {
-        std::vector<Vec3> offsets;
+        std::vector<Vec3> offsets, turns;
         for (const int i : used) {
-            offsets.push_back(ToFile(writing.model.object.keys[key].vertices[i].position -
-                                     Position(writing.model.object.vertices[i])));
+            const KeyVertex& moved = writing.model.object.keys[key].vertices[i];
+            const ObjectVertex& vertex = writing.model.object.vertices[i];
+            offsets.push_back(ToFile(moved.position - Position(vertex)));
+            turns.push_back(NormalToFile(moved.normal) - NormalToFile(vertex.normal));
         }
-        targets.push_back({{"POSITION", AddPositions(writing, offsets)}});
+        const size_t positionsOfKey = AddPositions(writing, offsets);
+        targets.push_back(
+            {{"POSITION", positionsOfKey},
+             {"NORMAL", AddAccessor(writing, turns, "VEC3", GltfComponent::Float, holdsVertices)}});
     }
-    constexpr Vec3 up = {0, -1, 0}; // for what has no direction: the format wants a length of 1
     for (const int i : used) {
         const ObjectVertex& vertex = writing.model.object.vertices[i];
         positions.push_back(ToFile(Position(vertex)));
-        normals.push_back(ToFile(vertex.normal == Vec3() ? up : vertex.normal));
-        Vec3Normalize(normals.back());
+        normals.push_back(NormalToFile(vertex.normal));
         maps.push_back({vertex.u, vertex.v});
         if (!writing.joints.empty()) {
             const ObjectVertex bound = BoundToJoints(writing, vertex);

@@ -1,3 +1,5 @@
+#include <cstring>
+
 #include "engine/animation/bone_pose.h"
 #include "engine/formats/gltf/gltf_files.h"
 #include "engine/formats/model/model_skin.h"
@@ -237,6 +239,24 @@ TEST(Gltf, MovingObjectsComeBackInEveryPlace) {
         ExpectNear(Posed(node, key, 1),
                    Transformed(Position(object.vertices[1]), ride.frames[frame].placement));
     }
+}
+
+// Else viewers light all keys like the first one.
+TEST(Gltf, ExportedKeysHaveNormalsOfTheirOwn) {
+    Object3D object = UnevenTetrahedron();
+    ComputeMissingNormals(object);
+    object.keys.resize(2);
+    for (const ObjectVertex& vertex : object.vertices) {
+        object.keys[0].vertices.push_back({Position(vertex), vertex.normal});
+        object.keys[1].vertices.push_back({Position(vertex), vertex.normal * -1});
+    }
+    const ModelClip clip = {"smile", {{0, {.frames = {{}, {.seconds = 1}}, .morphed = true}}}};
+    const std::vector<ModelFile> files = ExportGltf({"a", object, nullptr, {}, {&clip, 1}});
+    // The positions of the key come first.
+    Vec3 change;
+    std::memcpy(&change, &files.back().bytes.at(object.vertices.size() * sizeof(Vec3)),
+                sizeof(Vec3));
+    EXPECT_NEAR(Vec3Length(change), 2, 1e-5);
 }
 
 TEST(Gltf, ExportedNodesHaveNamesOfTheirOwn) {
