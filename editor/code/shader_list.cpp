@@ -73,6 +73,7 @@ void RunShaderList(EditorProgram& program, Canvas& canvas, const PixelBox& box, 
     list.top = std::clamp(list.top, 0, std::max(count - rows, 0));
 
     FillBox(canvas, column, black, 4, 0.6f * alpha);
+    style.keepsEnd = true;
     DrawLabel(canvas, rowAt(0), std::to_string(count) + " Shaders  Inside:", style, headerColour,
               TextAlign::Right, alpha);
     if (list.top > 0) {
@@ -87,9 +88,12 @@ void RunShaderList(EditorProgram& program, Canvas& canvas, const PixelBox& box, 
         if (!isUnderPointer) {
             continue;
         }
-        const PixelBox label = {box.x, row.y, column.x - box.x - rowHeight / 2, rowHeight};
-        DrawLabel(canvas, label, entry.source + "  (" + std::to_string(i) + ")", style,
-                  sourceColour, TextAlign::Right, alpha);
+        const std::string source = entry.source + "  (" + std::to_string(i) + ")";
+        const float end = column.x - rowHeight / 2;
+        const float sourceWidth = std::min(TextWidth(canvas, source, style), end - box.x);
+        const PixelBox label = {end - sourceWidth, row.y, sourceWidth, rowHeight};
+        FillBox(canvas, label, black, 4, 0.8f * alpha);
+        DrawLabel(canvas, label, source, style, sourceColour, TextAlign::Right, alpha);
         if (std::exchange(input.pressed[leftButton], false)) {
             OpenShader(program, entry.name);
             break;

@@ -113,11 +113,9 @@ TEST_F(CodeEditors, MistakeIsMarkedAndMended) {
     EXPECT_EQ(CursorLine(editor), 0);
 }
 
-TEST_F(CodeEditors, NodesAtTheEdgeShowTheirWholeNames) {
-    const auto countYellowPixels = [&](size_t letters) {
-        const std::string name(letters, 'W');
-        Scene().scripts[0] = "void " + name + "() {}\nvoid OPEN() { a(); b(); c(); " + name +
-                             "(); }\nvoid a() {}\nvoid b() {}\nvoid c() {}\n";
+TEST_F(CodeEditors, LongNamesInTheNodesViewCanBeToldApart) {
+    const auto countPixels = [&](const std::string& script, RgbColour colour) {
+        Scene().scripts[0] = script;
         Press(F(6));
         Press(F(5));
         Frame();
@@ -127,11 +125,23 @@ TEST_F(CodeEditors, NodesAtTheEdgeShowTheirWholeNames) {
         int count = 0;
         for (size_t i = 0; i < picture.pixels.size(); i += 4) {
             const uint8_t* const pixel = &picture.pixels[i];
-            count += pixel[0] > 200 && pixel[1] > 200 && pixel[2] < 100 ? 1 : 0;
+            count += RgbColour{pixel[0], pixel[1], pixel[2]} == colour ? 1 : 0;
         }
         return count;
     };
-    EXPECT_GT(countYellowPixels(20), countYellowPixels(10));
+    const auto countOfFunction = [&](size_t letters) {
+        const std::string name(letters, 'W'); // its node lies at the edge
+        return countPixels("void " + name + "() {}\nvoid OPEN() { a(); b(); c(); " + name +
+                               "(); }\nvoid a() {}\nvoid b() {}\nvoid c() {}\n",
+                           {255, 255, 0});
+    };
+    EXPECT_GT(countOfFunction(20), countOfFunction(10));
+    const auto countOfEffect = [&](const std::string& end) {
+        return countPixels(
+            "void OPEN() { createShader(0, \"" + std::string(90, 'a') + end + "\"); }",
+            {178, 178, 178});
+    };
+    EXPECT_GT(countOfEffect("MMMM"), countOfEffect("...."));
 }
 
 TEST_F(CodeEditors, RecoveredTextOfAnEffectIsInNoFile) {
