@@ -9,9 +9,11 @@
 #include "editor/projects/tests/editor_fixture.h"
 #include "editor/viewport/bone_overlay.h"
 #include "editor/viewport/view_state.h"
+#include "engine/mesh/object_merge.h"
 #include "engine/modeller/rigging/temporary_nodes.h"
 #include "engine/scene/snapshots/scene_snapshot.h"
 #include "engine/scene/updating/scene_update.h"
+#include "engine/shapes/primitives.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/ui/dialog.h"
 
@@ -176,6 +178,22 @@ TEST_F(BonePanels, NodesAreSteppedAndShown) {
     SyncEditorPanels(program);
     EXPECT_EQ(ViewOf(program).currentBoneId, 2);
     EXPECT_EQ(son.param2, 0);
+}
+
+// What "Add Boolean" keeps of a whole limb would go on cutting where it was.
+TEST_F(BonePanels, SeparatedNodesTakeTheirShapeAlong) {
+    constexpr int separateRow = 90;
+    Object3D foot; // of the root, as all vertices that have no other node
+    CreateBoxMesh(foot, 1, 1, 1);
+    MergeObjectInto(Mesh(Sample::figure), &foot);
+    UseNodes();
+    MakeCurrent(Scene(), Sample::figure);
+    Mesh(Sample::figure).booleanSource = DuplicateObject3D(Mesh(Sample::figure));
+    ViewOf(program).currentBoneId = ViewOf(program).selectedBoneId = 1;
+    const int count = WorldObjectCount(Scene());
+    Click(bonesEditTitle, PanelButtonCode(separateRow, 0));
+    ASSERT_EQ(WorldObjectCount(Scene()), count + 1) << TakeMessages();
+    EXPECT_EQ(Mesh(Sample::figure).booleanSource, nullptr);
 }
 
 // The key at "End" is no part of it.
