@@ -345,6 +345,39 @@ TEST(ShippedTemplates, NobodyLooksUpWhileTheMouseRests) {
     }
 }
 
+// A wall that ends at z = 0 stands from x = 5 on, as the post of a door does.
+TEST(ShippedTemplates, DoorPostsKeepTheirDistance) {
+    TestGame game(Options(TestScene::Empty));
+    auto script = ReadScriptTemplate(game.session.folders.program, "first-person");
+    ASSERT_TRUE(script);
+    Replace(*script, "void LOOP()\n{", R"(
+void LOOP()
+{
+	int i, wall;
+	float nearest;
+	vector way;
+	wall = newCube(2, 8, 4);
+	setAddedXYZ(wall, 6, 0, -2);
+	addedCalculate(wall);
+	setTagAdded(wall, 1);
+	feet.Init(3, 0, 0.02);
+	nearest = 9;
+	for (i = 0; i < 100; i++)
+	{
+		Step(0.05, 0);
+		KeepOff();
+		way.Init(feet.x - 5, 0, feet.z);
+		if (feet.x > 5) way.x = 0;
+		if (norm(way) < nearest) nearest = norm(way);
+	}
+	LOGi(nearest > 0.18);
+	LOGi(feet.x > 7);)");
+    game.Compile(*script);
+    game.Start();
+    game.Frames(1);
+    EXPECT_THAT(game.logged, testing::ElementsAre("1", "1"));
+}
+
 // Whoever walks along a wall, and a little into it, keeps his distance: all else shakes the view.
 TEST(ShippedTemplates, WallsAreSmooth) {
     TestGame game(Options());
