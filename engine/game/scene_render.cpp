@@ -310,6 +310,9 @@ void FinishSceneRender(Session& session, SceneRecord& scene, const SceneRender& 
     SetRenderState(device, renderCull, cullBack);
     {
         const DeviceScope scope(device); // the script may draw with another view
+        const ScopedValue<std::optional<DepthRange>> depths(
+            RunShare<RenderSettings>(session).depthsOfScene,
+            DepthRange{device.nearPlane, device.farPlane});
         RunCallback(session, RunShare<DrawCallbacks>(session).postRenderFunction);
     }
     DrawGameParticles(session, scene);

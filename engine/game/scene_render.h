@@ -7,6 +7,7 @@
 // and cleared the target, and has set its viewport and projection, which stay as they are.
 
 #include <functional>
+#include <optional>
 
 struct SceneRecord;
 struct Session;
@@ -23,11 +24,17 @@ struct ViewSwitches {
     std::function<void(SceneRecord&)> leaveOutObjects;
 };
 
+struct DepthRange {
+    float nearPlane = 0, farPlane = 0;
+};
+
 // A run share.
 struct RenderSettings {
     bool skipDraw = false; // the script draws the whole frame by itself
     float glowFarDistance = 10000;
     bool reflectionPassActive = false; // for a texture: as in a game, also while none runs
+    // That of the finished scene while a script adds to it. Other depths don't fit there.
+    std::optional<DepthRange> depthsOfScene;
 };
 
 struct SceneRender {

@@ -307,6 +307,30 @@ TEST_F(PlayedGames, RunTheScriptAsItIs) {
     EXPECT_EQ(TakeMessages(), "");
 }
 
+// What they add to the finished scene isn't hidden by a wall behind it, also after they have drawn
+// into a picture of their own.
+TEST_F(PlayedGames, DrawBeforeWallsAfterPicturesOfTheirOwn) {
+    StartEmpty();
+    Frame();
+    Build({"ADD CUBE 20 20 1", "INVNORMALS"});
+    for (const std::string back : {"setRenderTarget(PRIMARY, 0);", "restoreRenderTarget();"}) {
+        SCOPED_TRACE(back);
+        Play("setPostRenderFunction(\"Add\");",
+             "setCamera(0, 0, -20); setTarget(0, 0, 0); } void Add() { vector a, b, c, d; "
+             "setRenderTarget(SECONDARY4, 0); " +
+                 back +
+                 " setTexture(0, TEXTURE_WHITE); setCullOFF(); a.Init(-5, -5, -1); "
+                 "b.Init(5, -5, -1); c.Init(5, 5, -1); d.Init(-5, 5, -1); "
+                 "draw3DQuad(a, b, c, d, 0, 1, 0, 1); setCCW();");
+        ASSERT_TRUE(IsPlaying()) << TakeMessages();
+        Frame();
+        const std::vector<uint8_t> picture = Picture();
+        const size_t middle = size_t{4} * (640 * 240 + 320);
+        EXPECT_GT(picture[middle + 1], picture[middle] + 100);
+        PressPlay();
+    }
+}
+
 // One of each kind stands under a lamp. Its light is the only one, but for that of the sun's row.
 TEST_F(PlayedGames, LightAllKindsOfThings) {
     const std::vector<std::string> box = {"ADD CUBE 1 1 1", "INVNORMALS", "SET EXTERIOR"};

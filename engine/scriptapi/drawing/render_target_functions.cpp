@@ -25,6 +25,14 @@ struct TargetPlanes {
     float frontPlane = 0.01f, backPlane = 6666;
 };
 
+// What is added to the finished scene lies among its objects: the depths have to fit.
+void FitDepthsOfScene(const ScriptCall& call) {
+    if (const auto& depths = RunShare<RenderSettings>(call).depthsOfScene) {
+        DeviceOf(call).nearPlane = depths->nearPlane;
+        DeviceOf(call).farPlane = depths->farPlane;
+    }
+}
+
 void ShowSceneView(const ScriptCall& call) {
     SetViewMatrix(DeviceOf(call), CurrentScene(call).viewMatrix);
 }
@@ -55,6 +63,7 @@ int32_t SetTarget(ScriptCall& call) {
 
     const int width = ViewportWidth(*call.session), height = ViewportHeight(*call.session);
     if (target == screenTargetId) {
+        FitDepthsOfScene(call);
         SetViewport(device, 0, 0, width, height);
         SetProjectionForSize(device, width, height);
     } else {
@@ -74,6 +83,7 @@ int32_t SetTarget(ScriptCall& call) {
 
 int32_t ReturnToScreen(ScriptCall& call) {
     ThreadShare<ScriptRenderTarget>(call) = {};
+    FitDepthsOfScene(call);
     SetDeviceTargetForPass(*call.session->scenes->mainScene, screenTargetId);
     WearHeadOnScreen(*call.session);
     ShowSceneView(call);
