@@ -242,6 +242,13 @@ bool GlDevice::UpdateTexture(GpuTexture& texture, int level, const GpuRect& area
     context->filters.last = static_cast<const GlTexture&>(texture).handle;
     glTextureSubImage2D(context->filters.last, level, area.x, area.y, area.width, area.height,
                         GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+    // The driver keeps the textures that went until it is done with them.
+    constexpr size_t mostUploaded = 64 << 20;
+    uploaded += pixels.size();
+    if (uploaded > mostUploaded) {
+        glFinish();
+        uploaded = 0;
+    }
     return HadNoErrors(*context);
 }
 

@@ -58,6 +58,7 @@ private:
     std::unique_ptr<GlTexture> blackPixel; // textures that nobody gave
     std::vector<GlFrame> frames;           // two
     size_t frameIndex = 0;
+    size_t uploaded = 0;     // bytes of textures, since the driver was last waited for
     GLuint shownPicture = 0; // a framebuffer from which windows get their pictures
 };
 

@@ -198,8 +198,13 @@ void VulkanDevice::WaitForFrame(VulkanFrame& frame) {
 
 void VulkanDevice::SubmitAndWait() {
     Submit();
-    WaitForFrame(Frame());
-    Frame().staging.Reset();
+    VulkanFrame& frame = Frame();
+    WaitForFrame(frame);
+    frame.staging.Reset();
+    // Earlier frames are done, too, so all that was let go makes room.
+    frame.vertexSets.Reset();
+    frame.pixelSets.Reset();
+    DestroyRemains(*context, context->remains);
     BeginCommands();
 }
 

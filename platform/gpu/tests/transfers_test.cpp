@@ -25,6 +25,25 @@ protected:
     }
 };
 
+// While it lives, the program gets only so much more memory.
+class MemoryLimit {
+public:
+    explicit MemoryLimit(uint64_t megabytes) {
+        EXPECT_EQ(getrlimit(RLIMIT_AS, &usual), 0);
+        uint64_t pages = 0;
+        std::ifstream("/proc/self/statm") >> pages;
+        rlimit tight = usual;
+        tight.rlim_cur = pages * getpagesize() + (megabytes << 20);
+        EXPECT_EQ(setrlimit(RLIMIT_AS, &tight), 0);
+    }
+    ~MemoryLimit() { EXPECT_EQ(setrlimit(RLIMIT_AS, &usual), 0); }
+    MemoryLimit(const MemoryLimit&) = delete;
+    MemoryLimit& operator=(const MemoryLimit&) = delete;
+
+private:
+    rlimit usual = {};
+};
+
 } // namespace
 
 INSTANTIATE_TEST_SUITE_P(Gpu, Transfers, ::testing::Bool(), BackEndName);
@@ -135,22 +154,38 @@ TEST_P(Transfers, MuchDataInOneFrame) {
     }
 }
 
+// As while many changes of textures are done again at once.
+TEST_P(Transfers, ObjectsThatGoMakeRoomInTheSameFrame) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "The sanitizer needs more memory";
+#endif
+    constexpr int side = 2048; // 16 MiB each
+    const std::vector<uint8_t> pixels = FilledPixels(side * side, green);
+    const auto target = gpu->CreateTarget(4, 4);
+    {
+        const MemoryLimit limit(800);
+        for (int i = 0; i < 100; i++) {
+            const auto texture = gpu->CreateTexture(side, side);
+            ASSERT_NE(texture, nullptr) << i;
+            ASSERT_TRUE(gpu->UpdateTexture(*texture, 0, {0, 0, side, side}, pixels)) << i;
+            Paint(*target, texture.get());
+        }
+    }
+    EXPECT_EQ(*gpu->ReadTexture(*target->color), FilledPixels(16, green));
+    EXPECT_EQ(gpu->EndFrame(), GpuStatus::Ok);
+}
+
 // The largest texture doesn't fit. The frame says so, and the device goes on.
 TEST_P(Transfers, OutOfMemoryIsReported) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
     GTEST_SKIP() << "The sanitizer ends the program when memory runs out";
 #endif
-    rlimit usual;
-    ASSERT_EQ(getrlimit(RLIMIT_AS, &usual), 0);
-    uint64_t pages = 0;
-    std::ifstream("/proc/self/statm") >> pages;
-    rlimit tight = usual;
-    tight.rlim_cur = pages * getpagesize() + (uint64_t{300} << 20);
-    ASSERT_EQ(setrlimit(RLIMIT_AS, &tight), 0);
-    EXPECT_EQ(gpu->CreateTexture(gpu->maxTextureSize, gpu->maxTextureSize), nullptr);
-    EXPECT_EQ(gpu->CreateTarget(gpu->maxTextureSize, gpu->maxTextureSize), nullptr);
-    EXPECT_EQ(gpu->EndFrame(), GpuStatus::OutOfMemory);
-    EXPECT_EQ(setrlimit(RLIMIT_AS, &usual), 0);
+    {
+        const MemoryLimit limit(300);
+        EXPECT_EQ(gpu->CreateTexture(gpu->maxTextureSize, gpu->maxTextureSize), nullptr);
+        EXPECT_EQ(gpu->CreateTarget(gpu->maxTextureSize, gpu->maxTextureSize), nullptr);
+        EXPECT_EQ(gpu->EndFrame(), GpuStatus::OutOfMemory);
+    }
 
     const auto target = gpu->CreateTarget(4, 4);
     gpu->Clear(*target, {.color = {{1, 0, 0, 1}}});
