@@ -7,6 +7,8 @@
 
 #include "editor/projects/project_commands.h"
 #include "editor/state/editor_program.h"
+#include "engine/game/game_files.h"
+#include "engine/game/run_shares.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/scene/packed_files.h"
@@ -284,7 +286,7 @@ std::string UnsavedLevelsQuestion(EditorProgram& program, const std::vector<std:
         names);
 }
 
-ReleaseFiles ListReleaseFiles(const Session& session, bool copyFiles) {
+ReleaseFiles ListReleaseFiles(Session& session, bool copyFiles) {
     const SceneRecord& scene = *session.scenes->mainScene;
     const std::string folder = ProjectFolder(session.project);
     const std::string release = JoinPath(folder, "Release");
@@ -313,16 +315,16 @@ ReleaseFiles ListReleaseFiles(const Session& session, bool copyFiles) {
     for (size_t i = 0; i < scene.scripts.size(); i++) {
         listFilesOf(mainName + " : script " + std::to_string(i), scene.scripts[i]);
     }
-    for (const SecondaryScene* secondary : SecondaryScenesOf(session)) {
-        const std::string path = WithSlashes(secondary->path);
-        listFilesOf(path, secondary->scene->scripts[0]);
-        if (secondary->scene->scripts[0].empty()) {
+    for (const std::string& path : SessionShare<PlayedLevels>(session).paths) {
+        if (!FileExists(path)) { // the game has changed since
             continue;
         }
+        std::string error;
+        const std::optional<Project> level = ReadProjectFile(path, {.withTextures = false}, error);
+        listFilesOf(path, level ? level->scene->scripts[0] : "");
         files.report += "\tSecondary: " + path + "\n";
-        const std::string name = NameInFolder(folder, secondary->path);
-        files.paths.push_back(ResolvePathInside(folder, name));
-        projects.push_back(name);
+        files.paths.push_back(path);
+        projects.push_back(NameInFolder(folder, path));
     }
     files.report += line + lists;
     files.missing.assign(missing.begin(), missing.end());
@@ -356,7 +358,7 @@ void WriteProjectDump(EditorProgram& program) {
 }
 
 DialogFlow WriteReleaseFileList(EditorProgram& program, bool copyFiles) {
-    const Session& session = CurrentSession(program);
+    Session& session = CurrentSession(program);
     if (copyFiles && session.project.path.empty()) {
         ShowMessage({.text = "Save the project first: its files are looked for beside it."});
         co_return;

@@ -39,7 +39,7 @@ struct ReleaseFiles {
 };
 // copyFiles: the project, as "gameprod.ovq", and all files go into the folder "Release" in the
 // project's folder.
-ReleaseFiles ListReleaseFiles(const Session& session, bool copyFiles);
+ReleaseFiles ListReleaseFiles(Session& session, bool copyFiles);
 
 // ---- Commands. The texts are saved in the project's folder, under its name; what fails is shown.
 

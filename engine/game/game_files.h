@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -21,6 +22,12 @@ struct Session;
 // A session share, which the editor sets.
 struct ProjectSaveTime {
     std::optional<int64_t> time; // see FileChangeTime; none: a player, or no file yet
+};
+
+// A session share: the files of other projects that its games have loaded since it was opened. Who
+// gives the game away needs them, too. Absolute.
+struct PlayedLevels {
+    std::set<std::string> paths;
 };
 
 struct GameFile {

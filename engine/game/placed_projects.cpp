@@ -160,6 +160,7 @@ void TakeProjectFile(Session& session, std::string_view path) {
                        .isBase = true,
                        .splitViewPadMode = describes("SPLITPAD"),
                        .specialPadMode = describes("SPECIALPAD")};
+    SessionShare<PlayedLevels>(session) = {};
     session.drawing->multiConstant.x = scene.multiFactor;
     session.drawing->multiConstant.y = scene.shadowPenumbra;
     FreeProjectScripts(session);

@@ -11,6 +11,8 @@
 #include "editor/projects/scene_tabs.h"
 #include "editor/projects/tests/editor_fixture.h"
 #include "engine/edit/core/workbench.h"
+#include "engine/game/game_files.h"
+#include "engine/game/run_shares.h"
 #include "engine/game/scene_render.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/transforms.h"
@@ -234,6 +236,7 @@ TEST_F(GameCommands, ALentTabGoesOnPlaying) {
     ASSERT_EQ(CurrentTab(program).borrowedTabs.size(), 1U) << Current().game->error;
     DoPlayGame(program);
     EXPECT_EQ(level.registeredSecondaryScenes.size(), 1U);
+    EXPECT_THAT(SessionShare<PlayedLevels>(Current()).paths, testing::ElementsAre(lent));
 }
 
 TEST_F(GameCommands, HiddenGamesCopyStoredObjectsWithTheirPictures) {

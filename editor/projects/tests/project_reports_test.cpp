@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "engine/game/game_files.h"
+#include "engine/game/run_shares.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/scene/projects/project_reader.h"
@@ -93,14 +95,12 @@ TEST_F(ProjectReports, ReleaseHoldsTheFilesOfTheScripts) {
         "show(\"Picture.png\", \"nothing\", \"../secret.txt\", \"/etc/passwd\");\n";
     scene.scripts[1] = "fileOpen(\"best.dat\", WRITE);";
     scene.scripts[2] = "fileOpen(\"best.dat\", READ);";
-    SecondaryScene* const second = AddSecondaryScene(*session.scenes);
-    second->path = folder.Path() + "/work/maps/two.ovq";
-    second->scene = std::make_shared<SceneRecord>();
-    second->scene->scripts[0] = "\"Picture.png\"";
-    SecondaryScene* const missing = AddSecondaryScene(*session.scenes);
-    missing->path = "/elsewhere/gone.ovq";
-    missing->scene = std::make_shared<SceneRecord>();
-    missing->scene->scripts[0] = "x";
+    const std::string level = folder.Path() + "/work/maps/two.ovq";
+    SceneRecord two;
+    two.scripts[0] = "\"Picture.png\"";
+    std::string error;
+    ASSERT_TRUE(SaveProjectFile(two, level, {}, error)) << error;
+    SessionShare<PlayedLevels>(session).paths = {level, folder.Path() + "/work/deleted.ovq"};
 
     EXPECT_TRUE(ListReleaseFiles(session, false).failures.empty());
     EXPECT_FALSE(FolderExists(folder.Path() + "/work/Release"));
@@ -108,10 +108,10 @@ TEST_F(ProjectReports, ReleaseHoldsTheFilesOfTheScripts) {
     EXPECT_THAT(files.report,
                 HasSubstr("level.ovq : script 0\n\tsounds\\RAIN.wav\n\tPicture.png\n\n"));
     EXPECT_THAT(files.report, HasSubstr("maps/two.ovq\n\tPicture.png\n\n"));
-    EXPECT_THAT(files.failures, ElementsAre("gone.ovq"));
+    EXPECT_THAT(files.failures, ElementsAre());
     EXPECT_EQ(ReadReleased("gameprod.ovq"), "work/level.ovq");
     EXPECT_EQ(ReadReleased("sounds/rain.wav"), "work/sounds/rain.wav");
-    EXPECT_EQ(ReadReleased("maps/two.ovq"), "work/maps/two.ovq");
+    EXPECT_EQ(ReadReleased("maps/two.ovq"), ReadTextFile(level));
     EXPECT_EQ(ReadReleased("Picture.png"), "work/Picture.png");
     EXPECT_EQ(ReadReleased("secret.txt"), "none");
     EXPECT_EQ(ReadReleased("best.dat"), "none") << "the others start anew";

@@ -113,6 +113,13 @@ TabLoan BorrowTab(const ScriptCall& call, const SecondaryFile& file) {
     return loan;
 }
 
+// A level that is only packed goes with the project anyway.
+void RememberLevel(const ScriptCall& call, const SecondaryFile& file) {
+    if (FileExists(file.path)) {
+        SessionShare<PlayedLevels>(call).paths.insert(file.path);
+    }
+}
+
 // Null: it has failed.
 SecondaryScene* LoadFile(const ScriptCall& call, const SecondaryFile& file) {
     Session& session = *call.session;
@@ -146,6 +153,7 @@ int32_t Load(ScriptCall& call) {
     if (loan == TabLoan::NotRendered) {
         return -1;
     }
+    RememberLevel(call, file);
     SecondaryScene* secondary = FindLoadedScene(*call.session, call.Int(0));
     if (loan == TabLoan::Lent) {
         Compile(call, *secondary, script);
@@ -209,6 +217,7 @@ int32_t LoadClass(ScriptCall& call) {
     if (BorrowTab(call, file) == TabLoan::NotRendered) {
         return -1;
     }
+    RememberLevel(call, file);
     SecondaryScene* secondary = FindLoadedScene(*call.session, call.Int(0));
     if (secondary != nullptr) {
         Compile(call, *secondary, Script::Own);
