@@ -9,9 +9,11 @@
 #include "editor/tools/face_building.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/textures/stock_textures.h"
+#include "engine/game/game_files.h"
 #include "engine/game/game_playing.h"
 #include "engine/game/placed_projects.h"
 #include "engine/game/project_scripts.h"
+#include "engine/game/run_shares.h"
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/drawing/shading_switch.h"
 #include "engine/scene/scene_lifecycle.h"
@@ -127,6 +129,7 @@ void StartNewProject(EditorProgram& program, const NewProjectOptions& options) {
     project.isBase = true;
     project.hasChanges = options != NewProjectOptions();
     session.project = project;
+    SessionShare<PlayedLevels>(session) = {};
     ResetEditor(session);
     if (!options.preserveScriptAnimation) {
         ResetScriptSlots(session);
