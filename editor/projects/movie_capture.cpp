@@ -12,7 +12,9 @@
 #include "engine/image/png.h"
 #include "engine/io/memory_stream.h"
 #include "engine/scene/scene_record.h"
+#include "engine/session/game_host.h"
 #include "engine/session/game_run.h"
+#include "engine/sound/mixer.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/files/file_streams.h"
 #include "platform/files/files.h"
@@ -31,9 +33,17 @@ struct MovieCapture {
     std::unique_ptr<FileWriter> file; // null: single pictures
     int captureFrameCounter = 0;      // frames that were seen, and 1; 0: nothing is captured
     int writtenFrames = 0;
-    bool hasNewFolder = false; // of which the user doesn't know
-    float rest = 0;            // of the animation, after the last frame
+    bool hasNewFolder = false;         // of which the user doesn't know
+    float rest = 0;                    // of the animation, after the last frame
+    std::shared_ptr<Mixer> usualMixer; // of games that aren't filmed
 };
+
+// Music goes by the film's time, and nobody hears it: so the pictures fit what they follow.
+void PlayOn(Mixer& mixer, float steps) {
+    auto& output = static_cast<AudioMemory&>(*mixer.output);
+    output.Advance(static_cast<int>(std::lround(steps * audioSampleRate / 60)));
+    output.samples.clear();
+}
 
 // Pictures that lie there aren't replaced: the new ones get a folder of their own then.
 std::string FreePlaceOfPictures(const std::string& path) {
@@ -109,10 +119,14 @@ void EndCapture(EditorProgram& program, bool isSound) {
     } else if (capture.hasNewFolder) {
         ShowMessageText(program, "The pictures are in " + FolderOfPath(capture.options.path));
     }
+    const std::shared_ptr<Mixer> usualMixer = capture.usualMixer;
     capture = {};
     CurrentSession(program).game->fixedFrameStep = 0;
     ViewOf(program).isCapturing = false;
     StopGame(program);
+    if (usualMixer != nullptr) {
+        program.host->mixer = usualMixer;
+    }
     RequestFrame(program);
 }
 
@@ -175,10 +189,13 @@ void StartMovieCapture(EditorProgram& program, const MovieOptions& options) {
         capture.options.path = path;
     }
     game.fixedFrameStep = movieFrameStep;
+    capture.usualMixer = std::exchange(UpdateGameHost(program).mixer,
+                                       std::make_shared<Mixer>(std::make_unique<AudioMemory>()));
     DoPlayGame(program);
     ViewOf(program).isCapturing = game.gameRunActive;
     capture.rest = RestOfAnimation(program);
     if (!game.gameRunActive) {
+        program.host->mixer = capture.usualMixer;
         capture = {};
         game.fixedFrameStep = 0;
     }
@@ -195,6 +212,7 @@ void CaptureMovieFrame(EditorProgram& program) {
     }
     GameRun& game = *CurrentSession(program).game;
     const float step = game.frameStepFactor;
+    PlayOn(*program.host->mixer, step);
     // The game moves on after the scene is drawn: this is what the picture shows.
     const float shown = std::exchange(capture.rest, RestOfAnimation(program));
     // A script may keep the clock at the last key, for the game that goes on. That shows only in

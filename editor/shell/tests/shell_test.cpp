@@ -886,6 +886,26 @@ TEST_F(Shell, AFilmCountsItsFrames) {
     EXPECT_NE(TakeMessages(), "");
 }
 
+// A tenth of a second is three pictures, however long they take.
+TEST_F(Shell, SoundsLastAsLongInFilmsAsElsewhere) {
+    Scene().keyframeTrack = {};
+    Scene().scripts[0] =
+        "char wave[8820]; void OPEN() { initSound(); createSound(0, \"wave\", 8820); "
+        "playSound(0, 0); } void CLOSE() {} "
+        "void LOOP() { setAddedXYZ(0, getAddX(0) + isPlayingSound(0), 0, 0); }";
+    const Object3D& counter = *Scene().addedObjects[0];
+    const float before = counter.x;
+    StartMovieCapture(program, {.path = JoinPath(folder.Path(), "a.movie")});
+    ASSERT_TRUE(Plays()) << TakeMessages();
+    for (int i = 0; i < 10; i++) {
+        Frame();
+    }
+    EXPECT_EQ(counter.x - before, 3);
+    Type({f3});
+    Frame();
+    EXPECT_FALSE(IsCapturingMovie(program));
+}
+
 // Whatever the user does there.
 TEST_F(Shell, AGameWaitsBehindAnotherTab) {
     Scene().keyframeTrack = {};
