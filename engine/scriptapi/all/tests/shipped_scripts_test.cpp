@@ -378,7 +378,8 @@ void LOOP()
     EXPECT_THAT(game.logged, testing::ElementsAre("1", "1"));
 }
 
-// Whoever walks along a wall, and a little into it, keeps his distance: all else shakes the view.
+// Whoever walks along a wall or a table, and a little into it, keeps his distance: all else shakes
+// the view.
 TEST(ShippedTemplates, WallsAreSmooth) {
     TestGame game(Options());
     FurnishScene(game);
@@ -387,22 +388,33 @@ TEST(ShippedTemplates, WallsAreSmooth) {
     Replace(*script, "void LOOP()\n{", R"(
 void LOOP()
 {
-	int i, twitches;
+	int i, table, twitches;
 	float x;
 	feet.x = 9;
 	feet.z = 0;
-	for (i = 0; i < 100; i++)
+	for (i = 0; i < 200; i++)
 	{
+		if (i == 100)
+		{
+			LOGi(feet.x > 9.5 && feet.z > 2.9);
+			table = newCube(2, 0.8, 20);
+			setAddedXYZ(table, 5, feet.y - 0.4, 0);
+			addedCalculate(table);
+			setTagAdded(table, 1);
+			feet.x = 3;
+			feet.z = 0;
+		}
 		x = feet.x;
-		Step(0.05, 0.03);
-		if (i > 50 && (feet.x < x - 0.001 || feet.x > x + 0.001)) twitches++;
+		Step(0.03, 0.03);
+		KeepOff();
+		if (i % 100 > 50 && (feet.x < x - 0.001 || feet.x > x + 0.001)) twitches++;
 	}
-	LOGi(twitches);
-	LOGi(feet.x > 9.5 && feet.z > 2.9);)");
+	LOGi(feet.x > 3.5 && feet.x < 4 && feet.z > 2.9);
+	LOGi(twitches);)");
     game.Compile(*script);
     game.Start();
     game.Frames(1);
-    EXPECT_THAT(game.logged, testing::ElementsAre("0", "1"));
+    EXPECT_THAT(game.logged, testing::ElementsAre("1", "1", "0"));
 }
 
 // Two players on machines of their own find each other.
