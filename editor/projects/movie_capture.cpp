@@ -33,16 +33,34 @@ struct MovieCapture {
     std::unique_ptr<FileWriter> file; // null: single pictures
     int captureFrameCounter = 0;      // frames that were seen, and 1; 0: nothing is captured
     int writtenFrames = 0;
-    bool hasNewFolder = false;         // of which the user doesn't know
-    float rest = 0;                    // of the animation, after the last frame
-    std::shared_ptr<Mixer> usualMixer; // of games that aren't filmed
+    bool hasNewFolder = false; // of which the user doesn't know
+    float rest = 0;            // of the animation, after the last frame
 };
 
-// Music goes by the film's time, and nobody hears it: so the pictures fit what they follow.
-void PlayOn(Mixer& mixer, float steps) {
-    auto& output = static_cast<AudioMemory&>(*mixer.output);
-    output.Advance(static_cast<int>(std::lround(steps * audioSampleRate / 60)));
-    output.samples.clear();
+// A share of the program. Music goes by the film's time, and nobody hears it: so the pictures fit
+// what they follow.
+struct FilmSound {
+    std::shared_ptr<Mixer> usualMixer; // null: no film has the sound
+};
+
+void TakeSoundBack(EditorProgram& program) {
+    if (const auto usual = std::exchange(program.shares.Get<FilmSound>().usualMixer, nullptr)) {
+        program.host->mixer = usual;
+    }
+}
+
+void GiveSoundToFilm(EditorProgram& program) {
+    TakeSoundBack(program);
+    program.shares.Get<FilmSound>().usualMixer = std::exchange(
+        UpdateGameHost(program).mixer, std::make_shared<Mixer>(std::make_unique<AudioMemory>()));
+}
+
+void PlayOn(EditorProgram& program, float steps) {
+    if (program.shares.Get<FilmSound>().usualMixer != nullptr) {
+        auto& output = static_cast<AudioMemory&>(*program.host->mixer->output);
+        output.Advance(static_cast<int>(std::lround(steps * audioSampleRate / 60)));
+        output.samples.clear();
+    }
 }
 
 // Pictures that lie there aren't replaced: the new ones get a folder of their own then.
@@ -119,14 +137,11 @@ void EndCapture(EditorProgram& program, bool isSound) {
     } else if (capture.hasNewFolder) {
         ShowMessageText(program, "The pictures are in " + FolderOfPath(capture.options.path));
     }
-    const std::shared_ptr<Mixer> usualMixer = capture.usualMixer;
     capture = {};
     CurrentSession(program).game->fixedFrameStep = 0;
     ViewOf(program).isCapturing = false;
     StopGame(program);
-    if (usualMixer != nullptr) {
-        program.host->mixer = usualMixer;
-    }
+    TakeSoundBack(program);
     RequestFrame(program);
 }
 
@@ -189,13 +204,12 @@ void StartMovieCapture(EditorProgram& program, const MovieOptions& options) {
         capture.options.path = path;
     }
     game.fixedFrameStep = movieFrameStep;
-    capture.usualMixer = std::exchange(UpdateGameHost(program).mixer,
-                                       std::make_shared<Mixer>(std::make_unique<AudioMemory>()));
+    GiveSoundToFilm(program);
     DoPlayGame(program);
     ViewOf(program).isCapturing = game.gameRunActive;
     capture.rest = RestOfAnimation(program);
     if (!game.gameRunActive) {
-        program.host->mixer = capture.usualMixer;
+        TakeSoundBack(program);
         capture = {};
         game.fixedFrameStep = 0;
     }
@@ -208,11 +222,12 @@ bool IsCapturingMovie(EditorProgram& program) {
 void CaptureMovieFrame(EditorProgram& program) {
     MovieCapture& capture = CaptureOf(program);
     if (capture.captureFrameCounter <= 0) {
+        TakeSoundBack(program); // the user has gone to another tab
         return;
     }
     GameRun& game = *CurrentSession(program).game;
     const float step = game.frameStepFactor;
-    PlayOn(*program.host->mixer, step);
+    PlayOn(program, step);
     // The game moves on after the scene is drawn: this is what the picture shows.
     const float shown = std::exchange(capture.rest, RestOfAnimation(program));
     // A script may keep the clock at the last key, for the game that goes on. That shows only in

@@ -904,6 +904,16 @@ TEST_F(Shell, SoundsLastAsLongInFilmsAsElsewhere) {
     Type({f3});
     Frame();
     EXPECT_FALSE(IsCapturingMovie(program));
+
+    // A film that is left behind in its tab leaves the sound to the others.
+    const std::shared_ptr<Mixer> usual = program.host->mixer;
+    StartMovieCapture(program, {.path = JoinPath(folder.Path(), "b.movie")});
+    EXPECT_NE(program.host->mixer, usual);
+    ASSERT_TRUE(CreateScene(program));
+    ShowSceneTab(program, 1);
+    Frame();
+    EXPECT_EQ(program.host->mixer, usual);
+    StopAllGames(program);
 }
 
 // Whatever the user does there.
