@@ -707,6 +707,45 @@ TEST(ShippedTemplates, WalksTakeFurtherFunctions) {
     }
 }
 
+// As the page on input tells, in the editor: T leads to the floor that one looks at, not to the
+// ceiling.
+TEST(ShippedTemplates, WalksPointAndJump) {
+    const std::string path = "../docs/script-functions/input.md";
+    const std::string page = ReadTextFile(ResolvePath(path, FindProgramFolders().program)).value();
+    const size_t begin = page.find("vector spot;");
+    TestGame game(Options(TestScene::Empty));
+    auto script = ReadScriptTemplate(game.session.folders.program, "first-person-vr");
+    ASSERT_TRUE(script);
+    Replace(*script, "void DrawEye()", page.substr(begin, page.find("```", begin) - begin) + R"(
+void Room()
+{
+	int i;
+	for (i = 0; i < 2; i++)
+	{
+		setAddedXYZ(newCube(20, 1, 20), 0, 0.5 - 5 * i, 0);
+		addedCalculate(i);
+		setTagAdded(i, 1);
+	}
+}
+
+void DrawEye())");
+    Replace(*script, "\tLook();\n", R"(
+	if (frames == 1) Room();
+	feet.y = 0;
+	yaw = 0;
+	pitch = 0.5;
+	if (frames > 10) pitch = -0.5;
+	keyboardSet(84, frames % 10 < 5);
+	if (frames % 10 == 9) LOGi(feet.z + 0.5);
+)");
+    Replace(*script, "\tPlaceCamera();\n",
+            "\tPlaceCamera();\n\tAim();\n\tCarry();\n\tShowSpot();\n");
+    game.Compile(*script);
+    game.Start();
+    game.Frames(20);
+    EXPECT_THAT(game.logged, testing::ElementsAre("3", "3"));
+}
+
 class ShippedPiece : public testing::TestWithParam<std::string> {};
 
 TEST_P(ShippedPiece, Plays) {
