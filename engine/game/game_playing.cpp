@@ -187,6 +187,7 @@ void InitGameSession(Session& session, GameHost& host) {
     session.host = &host;
     InitScriptState(*session.script);
     InitThreadShares(session);
+    SessionShare<CloseStart>(session) = {}; // made before threads run, beside which it is read
     BindEngineNames(session);
     session.script->badIndexIsError = !host.isPlayer;
     session.script->keepAlive = [&session, &host] {
