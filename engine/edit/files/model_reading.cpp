@@ -184,8 +184,10 @@ void LoadSelectedPictures(ModelImport& model) {
     });
     for (const ModelTexture& texture : textures) {
         const bool hasFile = !texture.foundPath.empty() || !texture.embedded.empty();
-        if (texture.used && hasFile && texture.picture.pixels.empty()) {
-            model.remarks.push_back("The picture \"" + texture.path + "\" can't be read.");
+        const std::string remark = "The picture \"" + texture.path + "\" can't be read.";
+        if (texture.used && hasFile && texture.picture.pixels.empty() &&
+            std::ranges::find(model.remarks, remark) == model.remarks.end()) {
+            model.remarks.push_back(remark);
         }
     }
 }

@@ -117,10 +117,14 @@ bool LoadModelPicture(const ModelTexture& texture, ImageBuffer& picture) {
         picture = texture.picture;
         return true;
     }
-    if (!texture.embedded.empty()) {
-        return DecodeAnyPicture(texture.embedded, picture);
+    if (!(texture.embedded.empty() ? LoadImageByExtension(texture.foundPath, picture)
+                                   : DecodeAnyPicture(texture.embedded, picture))) {
+        return false;
     }
-    return LoadImageByExtension(texture.foundPath, picture);
+    if (texture.tint != Vec3{1, 1, 1}) {
+        TintPicture(picture, texture.tint);
+    }
+    return true;
 }
 
 std::optional<std::string> SaveModelFiles(std::string_view folder,

@@ -19,7 +19,8 @@ std::string FindModelPicture(std::string_view folder, std::string_view name);
 // and that have none, each once; with the reason where a file is there, but of an unknown format.
 std::vector<std::string> FindModelPictures(ModelScene& scene, std::string_view folder);
 
-// From its pixels, its embedded file or the file that was found. False: none is there or readable.
+// From its pixels, or tinted from its embedded file or the one that was found. False: none is there
+// or readable.
 [[nodiscard]] bool LoadModelPicture(const ModelTexture& texture, ImageBuffer& picture);
 
 // Saves them below the folder, and makes the folders in their names. Returns the path of the first

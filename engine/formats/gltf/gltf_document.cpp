@@ -301,11 +301,13 @@ private:
         const Json& glossy =
             Member(Member(object, "extensions"), "KHR_materials_pbrSpecularGlossiness");
         const Json& base = Member(metallic, "baseColorTexture");
+        const Json& diffuse = Member(glossy, "diffuseTexture");
+        const bool isGlossy =
+            base.is_null() && (!diffuse.is_null() || !metallic.contains("baseColorFactor"));
         GltfMaterial material;
-        material.colour = metallic.contains("baseColorFactor")
-                              ? Vector(metallic, "baseColorFactor", 1)
-                              : Vector(glossy, "diffuseFactor", 1);
-        ReadTextureUse(base.is_null() ? Member(glossy, "diffuseTexture") : base, material);
+        material.colour =
+            isGlossy ? Vector(glossy, "diffuseFactor", 1) : Vector(metallic, "baseColorFactor", 1);
+        ReadTextureUse(isGlossy ? diffuse : base, material);
         return material;
     }
 

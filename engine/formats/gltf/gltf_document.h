@@ -26,7 +26,7 @@ struct GltfImage {
 
 struct GltfMaterial {
     int image = -1;
-    Vec3 colour = {1, 1, 1}; // in linear light
+    Vec3 colour = {1, 1, 1}; // in linear light; it tints the image
     int mapSet = 0;
     Mat4 mapTransform;
 };

@@ -1,5 +1,8 @@
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <cmath>
+#include <map>
 
 #include "engine/formats/gltf/gltf_files.h"
 #include "engine/formats/gltf/gltf_rig.h"
@@ -14,26 +17,23 @@ struct GltfReading {
     ModelResult result;
     GltfDocument document;
     std::vector<FarMatrix> farWorlds;
-    GltfWorlds worlds;                  // for the object at work
-    std::vector<int> textureOfMaterial; // the last is for primitives without one; -1: not made yet
-    std::vector<int> textureOfImage;
+    GltfWorlds worlds; // for the object at work
+    // By image and colour. -1: there was no room for it.
+    std::map<std::pair<int, std::array<float, 3>>, int> textureOfLook;
     ModelBudget budget;
 };
 
 // ---- Pictures
 
-// Adds the material's picture or colour to the scene when it is first used.
+// Adds the material's picture or colour to the scene when it is first used. Equal ones share it.
 int TextureOf(GltfReading& reading, int materialPlace) {
     ModelScene& scene = reading.result.scene;
     const GltfMaterial material =
         materialPlace < 0 ? GltfMaterial() : reading.document.materials[materialPlace];
-    int& id = material.image >= 0  ? reading.textureOfImage[material.image]
-              : materialPlace >= 0 ? reading.textureOfMaterial[materialPlace]
-                                   : reading.textureOfMaterial.back();
-    if (material.image >= 0 && material.colour != Vec3{1, 1, 1}) {
-        AddRemark(reading.result, "Materials tint their pictures, which is not read.");
-    }
-    if (id >= 0) {
+    const auto [entry, isNew] = reading.textureOfLook.try_emplace(
+        {material.image, std::bit_cast<std::array<float, 3>>(material.colour)}, -1);
+    int& id = entry->second;
+    if (!isNew) {
         return id;
     }
     if (scene.textures.size() == maximumModelMaterials) {
@@ -43,8 +43,9 @@ int TextureOf(GltfReading& reading, int materialPlace) {
     id = static_cast<int>(scene.textures.size());
     if (material.image >= 0) {
         const GltfImage& image = reading.document.images[material.image];
-        ModelSceneAddTexture(scene, id, image.path).embedded = {image.embedded.begin(),
-                                                                image.embedded.end()};
+        ModelTexture& texture = ModelSceneAddTexture(scene, id, image.path);
+        texture.embedded = {image.embedded.begin(), image.embedded.end()};
+        texture.tint = material.colour;
     } else {
         ModelSceneAddColour(scene, id, material.colour, ColourScale::Light);
     }
@@ -349,8 +350,6 @@ ModelResult ImportGltfScene(const ModelSource& source) {
     reading.document = ReadGltfDocument(source, reading.result);
     if (!reading.result.Refused()) {
         reading.farWorlds = GltfWorldMatrices(reading.document);
-        reading.textureOfMaterial.assign(reading.document.materials.size() + 1, -1);
-        reading.textureOfImage.assign(reading.document.images.size(), -1);
         AddObjects(reading);
     }
     return reading.result.Refused() ? RefuseModel(reading.result.reason)

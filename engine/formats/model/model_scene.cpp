@@ -1,6 +1,7 @@
 #include "engine/formats/model/model_scene.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <unordered_map>
 
@@ -97,6 +98,17 @@ Vec3 ScreenOfLight(const Vec3& light) {
     return {shown(light.x), shown(light.y), shown(light.z)};
 }
 
+float LightOfScreen(float shown) {
+    return shown <= 0.04045f ? shown / 12.92f : std::pow((shown + 0.055f) / 1.055f, 2.4f);
+}
+
+std::array<uint8_t, 3> BytesOfColour(const Vec3& shown) {
+    const auto byte = [](float part) {
+        return static_cast<uint8_t>(TruncateToRange(part * 255, 0, 255));
+    };
+    return {byte(shown.x), byte(shown.y), byte(shown.z)};
+}
+
 } // namespace
 
 ModelNode& ModelNodeAppend(ModelScene& scene, int id) {
@@ -150,14 +162,25 @@ ModelTexture& ModelSceneAddColour(ModelScene& scene, int id, const Vec3& colour,
     ModelTexture& texture =
         ModelSceneAddTexture(scene, id, "diffuse" + std::to_string(id) + ".png");
     if (CreateImage(texture.picture, colourPictureSize, colourPictureSize)) {
-        const Vec3 shown = scale == ColourScale::Light ? ScreenOfLight(colour) : colour;
-        const float channels[] = {shown.x, shown.y, shown.z, 1};
+        const std::array<uint8_t, 3> bytes =
+            BytesOfColour(scale == ColourScale::Light ? ScreenOfLight(colour) : colour);
         for (size_t i = 0; i < texture.picture.pixels.size(); i++) {
-            texture.picture.pixels[i] =
-                static_cast<uint8_t>(TruncateToRange(channels[i % 4] * 255, 0, 255));
+            texture.picture.pixels[i] = i % 4 < 3 ? bytes[i % 4] : 255;
         }
     }
     return texture;
+}
+
+void TintPicture(ImageBuffer& picture, const Vec3& tint) {
+    ExpandGreyImage(picture);
+    std::array<std::array<uint8_t, 3>, 256> tinted;
+    for (size_t i = 0; i < tinted.size(); i++) {
+        tinted[i] = BytesOfColour(ScreenOfLight(tint * LightOfScreen(static_cast<float>(i) / 255)));
+    }
+    for (size_t i = 0; i < picture.pixels.size(); i++) {
+        uint8_t& byte = picture.pixels[i];
+        byte = i % 4 < 3 ? tinted[byte][i % 4] : byte;
+    }
 }
 
 ModelNode* ModelSceneFindNode(ModelScene& scene, std::string_view name) {

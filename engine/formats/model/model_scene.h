@@ -46,6 +46,7 @@ struct ModelTexture {
     ImageBuffer picture;           // made by the reader, or handed to a writer
     std::vector<uint8_t> embedded; // a picture file inside the model; the path is its name
     std::string foundPath; // where the file of the path lies; empty: not found or looked for
+    Vec3 tint = {1, 1, 1}; // multiplies the light of a picture from a file, not that of `picture`
     // Of a project's texture: opacity and glow, and the slot of its height map.
     TextureSettings settings;
     SceneTextureSlot relief;
@@ -137,6 +138,9 @@ ColourScale ScaleOfColours(std::string_view program);
 // The same for a material without a picture: its texture is a small picture of the colour.
 ModelTexture& ModelSceneAddColour(ModelScene& scene, int id, const Vec3& colour,
                                   ColourScale scale = ColourScale::Screen);
+
+// Multiplies the picture's colours by an amount of light.
+void TintPicture(ImageBuffer& picture, const Vec3& tint);
 
 // ---- Finding; null: there is none
 

@@ -319,6 +319,46 @@ TEST_F(ModelFiles, PicturesGetSlotsAndMissingOnesAreNamed) {
     EXPECT_TRUE(other.multiSelectMode);
 }
 
+// Half the light of 188 is 137. Exported pictures hold their tint.
+TEST_F(ModelFiles, ColoursOfGltfMaterialsTintTheirPictures) {
+    const ImageBuffer light = {std::vector<uint8_t>(4 * 4 * 4, 188), 4, 4, true};
+    ASSERT_TRUE(SaveWholeFile(Path("light.png"), EncodeStoredPicture(light)));
+    // The last one's red is for programs that don't know its picture.
+    std::string path = Write("a.gltf", R"({"asset": {"version": "2.0"},
+        "buffers": [{"uri": "data:;base64,AAAAAAAAAAAAAAAAAACAPwAAAAAAAAAAAAAAAAAAgD8AAAAA"}],
+        "bufferViews": [{"buffer": 0, "byteLength": 36}],
+        "accessors": [{"bufferView": 0, "componentType": 5126, "count": 3, "type": "VEC3"}],
+        "images": [{"uri": "light.png"}], "textures": [{"source": 0}], "nodes": [{"mesh": 0}],
+        "materials": [
+          {"pbrMetallicRoughness": {"baseColorTexture": {"index": 0}}},
+          {"pbrMetallicRoughness": {"baseColorTexture": {"index": 0}, "baseColorFactor": [1, 0.5, 0, 1]}},
+          {"pbrMetallicRoughness": {"baseColorTexture": {"index": 0}, "baseColorFactor": [1, 0.5, 0, 1]}},
+          {"pbrMetallicRoughness": {"baseColorFactor": [1, 0, 0, 1]},
+           "extensions": {"KHR_materials_pbrSpecularGlossiness": {"diffuseTexture": {"index": 0}}}}],
+        "meshes": [{"primitives": [{"attributes": {"POSITION": 0}, "material": 0},
+                                   {"attributes": {"POSITION": 0}, "material": 1},
+                                   {"attributes": {"POSITION": 0}, "material": 2},
+                                   {"attributes": {"POSITION": 0}, "material": 3}]}]})");
+    for (int pass = 0; pass < 2; pass++) {
+        SCOPED_TRACE(path);
+        SceneRecord read;
+        Edit into = {read, bench};
+        ASSERT_TRUE(IsDone(Import(into, path)));
+        std::multiset<std::vector<int>> colours;
+        for (const ObjectFace& face : read.worldObjects.at(0)->faces) {
+            const std::vector<uint8_t>& pixels = TexturePixels(read, face.nt)->pixels;
+            colours.emplace(pixels.begin(), pixels.begin() + 4);
+        }
+        const std::vector<int> plain = {188, 188, 188, 188}, tinted = {188, 137, 0, 188};
+        EXPECT_THAT(colours, testing::ElementsAre(tinted, tinted, plain, plain));
+        EXPECT_EQ(CountTextureSlots(read), 3);
+        ASSERT_TRUE(IsDone(RunToEnd(into, [&](Edit& e) {
+            return ExportModelFile(e, {ExportType::Gltf, Path("b")});
+        })));
+        path = Path("b/scene.gltf");
+    }
+}
+
 // The fourth as the replay of a project's lines adds it: slots then have let go of their pixels.
 TEST_F(ModelFiles, PicturesThatTheSceneHasAreShared) {
     SceneRecord project;
