@@ -82,6 +82,8 @@ Outcome SaveMovie(Edit&, const std::string& path, const std::vector<std::string>
             filming.problem = WriteMovie(filming, control);
         },
         [](Edit&, const Filming& filming) {
-            return filming.problem.empty() ? Done("GENERATE MOVIE") : Refused(filming.problem);
+            return filming.problem.empty()
+                       ? DoneWithMessage("The film is in " + FolderOfPath(filming.path))
+                       : Refused(filming.problem);
         });
 }

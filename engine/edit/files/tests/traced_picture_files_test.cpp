@@ -25,7 +25,9 @@ TEST_F(PictureFilesTest, FilmsHoldPicturesOfOneSize) {
     const auto save = [&](const std::vector<std::string>& pictures) {
         return Run([&](Edit& e) { return SaveMovie(e, path, pictures); });
     };
-    ASSERT_EQ(save({}), OutcomeKind::Done);
+    const Outcome empty = RunToEnd(edit, [&](Edit& e) { return SaveMovie(e, path, {}); });
+    ASSERT_EQ(empty.kind, OutcomeKind::Done);
+    EXPECT_NE(empty.message.find(folder.Path()), std::string::npos);
     EXPECT_EQ(ReadTextFile(path), std::string("MOVIE\0\0\0\0", 9));
     const std::string first = Picture("1.png", 64), second = Picture("2.png", 64);
     ASSERT_EQ(save({first, second, first}), OutcomeKind::Done);
