@@ -253,6 +253,26 @@ TEST(ShippedTemplates, OpenWorldIsTheUsersLandscape) {
     EXPECT_THAT(game.logged, testing::ElementsAre("3", "1", "1"));
 }
 
+TEST(ShippedTemplates, OpenWorldWalksSlideAlongWalls) {
+    TestGame game(Options(TestScene::Empty));
+    AddSlope(game.scene);
+    PlayChanged(game, "open-world", "open-world-wall", {{"\tLook();\n", R"(
+	Look();
+	int i, wall;
+	if (frames == 2)
+	{
+		wall = newCube(2, 8, 40);
+		setAddedXYZ(wall, 6, 0, 0);
+		addedCalculate(wall);
+		setTagAdded(wall, 1);
+		feet.Init(3, 0.6, 0);
+		for (i = 0; i < 100; i++) WalkOnYours(0.05, 0.03);
+		LOGi(feet.x > 4 && feet.x < 5 && feet.z > 2.9);
+	}
+)"}});
+    EXPECT_THAT(game.logged, testing::ElementsAre("1"));
+}
+
 // Whoever has come too near to a wall, as happens at corners, can turn round and go.
 TEST(ShippedTemplates, WallsHoldNobody) {
     TestGame game(Options());
