@@ -253,6 +253,7 @@ TEST(ShippedTemplates, OpenWorldIsTheUsersLandscape) {
     EXPECT_THAT(game.logged, testing::ElementsAre("3", "1", "1"));
 }
 
+// The second one is a table: its top lies below the height of the belt.
 TEST(ShippedTemplates, OpenWorldWalksSlideAlongWalls) {
     TestGame game(Options(TestScene::Empty));
     AddSlope(game.scene);
@@ -261,16 +262,19 @@ TEST(ShippedTemplates, OpenWorldWalksSlideAlongWalls) {
 	int i, wall;
 	if (frames == 2)
 	{
-		wall = newCube(2, 8, 40);
-		setAddedXYZ(wall, 6, 0, 0);
-		addedCalculate(wall);
-		setTagAdded(wall, 1);
-		feet.Init(3, 0.6, 0);
-		for (i = 0; i < 100; i++) WalkOnYours(0.05, 0.03);
-		LOGi(feet.x > 4 && feet.x < 5 && feet.z > 2.9);
+		for (wall = 0; wall < 2; wall++)
+		{
+			newCube(2, 8, 20);
+			setAddedXYZ(wall, 6, 4.1 * wall, 30 * wall - 15);
+			addedCalculate(wall);
+			setTagAdded(wall, 1);
+			feet.Init(3, 0.6, 30 * wall - 20);
+			for (i = 0; i < 100; i++) WalkOnYours(0.05, 0.03);
+			LOGi(feet.x > 4 && feet.x < 5 && feet.z > 30 * wall - 17.1);
+		}
 	}
 )"}});
-    EXPECT_THAT(game.logged, testing::ElementsAre("1"));
+    EXPECT_THAT(game.logged, testing::ElementsAre("1", "1"));
 }
 
 // Whoever has come too near to a wall, as happens at corners, can turn round and go.
