@@ -283,16 +283,14 @@ void DrawScenePasses(Session& session, SceneRecord& scene, const SceneRender& re
 }
 
 void DrawLightCoronas(SceneRecord& scene) {
-    constexpr float distanceOfTargets = 768; // their projectionDistance, for the size
-    constexpr float towardsEye = 0.4f;
+    constexpr float size = 0.5f, towardsEye = 0.4f;
     RenderDevice& device = *scene.device;
     const DeviceScope scope(device);
     SetGlowStates(device);
-    const float size = IsTargetScreen(device) ? 1 : distanceOfTargets / device.projectionDistance;
     for (int i = 0; i < device.lightCount; i++) {
         const DeviceLight& lamp = device.lights[i];
         if (Vec3Length(lamp.color) > 0) { // else a script has put it out
-            DrawGlow(device, {.place = lamp.position, .size = size / 2, .depthOffset = towardsEye});
+            DrawGlow(device, {.place = lamp.position, .size = size, .depthOffset = towardsEye});
         }
     }
 }
