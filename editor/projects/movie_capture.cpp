@@ -33,8 +33,9 @@ struct MovieCapture {
     std::unique_ptr<FileWriter> file; // null: single pictures
     int captureFrameCounter = 0;      // frames that were seen, and 1; 0: nothing is captured
     int writtenFrames = 0;
-    bool hasNewFolder = false; // of which the user doesn't know
-    float rest = 0;            // of the animation, after the last frame
+    bool hasNewFolder = false;    // of which the user doesn't know
+    float rest = 0;               // of the animation, after the last frame
+    std::shared_ptr<Mixer> mixer; // goes by the film's time
 };
 
 // A share of the program. Music goes by the film's time, and nobody hears it: so the pictures fit
@@ -49,18 +50,15 @@ void TakeSoundBack(EditorProgram& program) {
     }
 }
 
-void GiveSoundToFilm(EditorProgram& program) {
-    TakeSoundBack(program);
-    program.shares.Get<FilmSound>().usualMixer = std::exchange(
-        UpdateGameHost(program).mixer, std::make_shared<Mixer>(std::make_unique<AudioMemory>()));
+void GiveSoundToFilm(EditorProgram& program, const MovieCapture& capture) {
+    TakeSoundBack(program); // maybe from a film in another tab
+    program.shares.Get<FilmSound>().usualMixer = std::exchange(program.host->mixer, capture.mixer);
 }
 
-void PlayOn(EditorProgram& program, float steps) {
-    if (program.shares.Get<FilmSound>().usualMixer != nullptr) {
-        auto& output = static_cast<AudioMemory&>(*program.host->mixer->output);
-        output.Advance(static_cast<int>(std::lround(steps * audioSampleRate / 60)));
-        output.samples.clear();
-    }
+void PlayOn(Mixer& mixer, float steps) {
+    auto& output = static_cast<AudioMemory&>(*mixer.output);
+    output.Advance(static_cast<int>(std::lround(steps * audioSampleRate / 60)));
+    output.samples.clear();
 }
 
 // Pictures that lie there aren't replaced: the new ones get a folder of their own then.
@@ -204,7 +202,9 @@ void StartMovieCapture(EditorProgram& program, const MovieOptions& options) {
         capture.options.path = path;
     }
     game.fixedFrameStep = movieFrameStep;
-    GiveSoundToFilm(program);
+    capture.mixer = std::make_shared<Mixer>(std::make_unique<AudioMemory>());
+    UpdateGameHost(program);
+    GiveSoundToFilm(program, capture);
     DoPlayGame(program);
     ViewOf(program).isCapturing = game.gameRunActive;
     capture.rest = RestOfAnimation(program);
@@ -227,7 +227,8 @@ void CaptureMovieFrame(EditorProgram& program) {
     }
     GameRun& game = *CurrentSession(program).game;
     const float step = game.frameStepFactor;
-    PlayOn(program, step);
+    GiveSoundToFilm(program, capture); // after another tab has had it
+    PlayOn(*capture.mixer, step);
     // The game moves on after the scene is drawn: this is what the picture shows.
     const float shown = std::exchange(capture.rest, RestOfAnimation(program));
     // A script may keep the clock at the last key, for the game that goes on. That shows only in

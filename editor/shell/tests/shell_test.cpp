@@ -913,6 +913,12 @@ TEST_F(Shell, SoundsLastAsLongInFilmsAsElsewhere) {
     ShowSceneTab(program, 1);
     Frame();
     EXPECT_EQ(program.host->mixer, usual);
+    const float left = counter.x;
+    ShowSceneTab(program, 0);
+    for (int i = 0; i < 10; i++) {
+        Frame();
+    }
+    EXPECT_EQ(counter.x - left, 3) << "it goes on with its own sounds";
     StopAllGames(program);
 }
 

@@ -23,7 +23,9 @@ GameSound& SoundOf(const ScriptCall& call) {
         mixer = std::make_shared<Mixer>(std::make_unique<AudioMemory>());
     }
     GameSound& game = RunShare<GameSound>(call);
-    game.mixer = mixer;
+    if (game.mixer == nullptr) { // else its sounds are there
+        game.mixer = mixer;
+    }
     return game;
 }
 
