@@ -230,6 +230,18 @@ TEST_F(SceneRenderTest, LampsLightThePlantsBesideThem) {
     EXPECT_GT(trunk(1), dark[1] + 40);
 }
 
+TEST_F(SceneRenderTest, GlassHasItsEffectBeforeTheFirstPictureInCalculatedLight) {
+    constexpr int glassStatus = 4;
+    scene.effectSet = {}; // they are made by the first picture
+    AddGround({0, 0, 0}, 20, red);
+    AddBlock(redBlock, 1.5f, red);
+    scene.addedObjects[0]->status = glassStatus;
+    std::optional<BakedWorld> baked = BakeWorld(scene);
+    ShowBakedWorld(scene, baked.value());
+    ASSERT_NE(scene.addedStates[0].buffer, nullptr);
+    EXPECT_NE(scene.addedStates[0].buffer->effect, nullptr);
+}
+
 TEST_F(SceneRenderTest, LampsGlowUntilTheyArePutOut) {
     constexpr Vec3 place = {0, -2, 4};
     SetLight(device, 0, place, 1, 1, 1, 0.1f, 20);

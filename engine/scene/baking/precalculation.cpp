@@ -164,10 +164,18 @@ std::optional<BakedWorld> BakeWorld(SceneRecord& scene, JobControl* control) {
     return baked;
 }
 
+void CompileSceneEffects(SceneRecord& scene) {
+    const int method = *std::ranges::max_element(scene.shadersMethod);
+    CreateEffectSet(
+        *scene.device, scene.effectSet,
+        {.shadingMethod = std::clamp(method, 0, 3), .bumpStage = scene.bumpFromTexture != 0});
+}
+
 void ShowBakedWorld(SceneRecord& scene, BakedWorld& baked) {
     if (scene.device == nullptr) {
         return;
     }
+    CompileSceneEffects(scene);
     scene.lightmapSize = baked.lightmapSize;
     scene.textureSlotBase = 0;
     FreeVegetalShadowMaps(scene);

@@ -44,6 +44,9 @@ std::optional<BakedWorld> BakeWorld(SceneRecord& scene, JobControl* control = nu
 
 // Puts the result in place of the old one, and makes all buffers of the scene.
 void ShowBakedWorld(SceneRecord& scene, BakedWorld& baked);
+// The effects that the scene is drawn with in its own light. Glass has none if they are missing
+// when its buffers are made.
+void CompileSceneEffects(SceneRecord& scene);
 
 // For projects that were stored with their precalculated copies, but without lightmaps. Copies that
 // are missing or don't fit are made anew.

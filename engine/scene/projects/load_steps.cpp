@@ -20,13 +20,9 @@ void Announce(const ProjectPlacement& placement, std::string_view text, float fr
 }
 
 void CompileEffects(SceneRecord& scene, const ProjectPlacement& placement) {
-    if (scene.device == nullptr || (placement.options.flags & keepEffectSet) != 0) {
-        return;
+    if (scene.device != nullptr && (placement.options.flags & keepEffectSet) == 0) {
+        CompileSceneEffects(scene);
     }
-    const int method = *std::ranges::max_element(scene.shadersMethod);
-    CreateEffectSet(
-        *scene.device, scene.effectSet,
-        {.shadingMethod = std::clamp(method, 0, 3), .bumpStage = scene.bumpFromTexture != 0});
 }
 
 // Those before the first new one stay as they are.
