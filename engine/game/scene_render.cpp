@@ -101,6 +101,13 @@ std::vector<ObjectRef> HideSunkenObjects(Session& session, SceneRecord& scene) {
     return hidden;
 }
 
+void AddToFinishedScene(Session& session, const RenderDevice& device) {
+    const ScopedValue<std::optional<DepthRange>> depths(
+        RunShare<RenderSettings>(session).depthsOfScene,
+        DepthRange{device.nearPlane, device.farPlane});
+    RunCallback(session, RunShare<DrawCallbacks>(session).postRenderFunction);
+}
+
 // What water shows, if some is seen.
 void DrawReflection(Session& session, SceneRecord& scene) {
     RenderDevice& device = *scene.device;
@@ -131,7 +138,7 @@ void DrawReflection(Session& session, SceneRecord& scene) {
     }
     DrawGameParticles(session, scene, true);
     SetRenderState(device, renderCull, cullBack);
-    RunCallback(session, RunShare<DrawCallbacks>(session).postRenderFunction);
+    AddToFinishedScene(session, device);
     if (scene.dayLightGlowOn) {
         DrawDayLightToScreen(scene);
     }
@@ -308,10 +315,7 @@ void FinishSceneRender(Session& session, SceneRecord& scene, const SceneRender& 
     SetRenderState(device, renderCull, cullBack);
     {
         const DeviceScope scope(device); // the script may draw with another view
-        const ScopedValue<std::optional<DepthRange>> depths(
-            RunShare<RenderSettings>(session).depthsOfScene,
-            DepthRange{device.nearPlane, device.farPlane});
-        RunCallback(session, RunShare<DrawCallbacks>(session).postRenderFunction);
+        AddToFinishedScene(session, device);
     }
     DrawGameParticles(session, scene);
 }

@@ -313,8 +313,28 @@ TEST_F(PlayedGames, DrawBeforeWallsAfterPicturesOfTheirOwn) {
     StartEmpty();
     Frame();
     Build({"ADD CUBE 20 20 1", "INVNORMALS"});
-    for (const std::string back : {"setRenderTarget(PRIMARY, 0);", "restoreRenderTarget();"}) {
-        SCOPED_TRACE(back);
+    struct Case {
+        std::string back;
+        bool hasWater; // which mirrors what is added, before the scene is drawn
+    };
+    for (const auto& [back, hasWater] :
+         {Case{"setRenderTarget(PRIMARY, 0);", false}, Case{"restoreRenderTarget();", false},
+          Case{"restoreRenderTarget();", true}}) {
+        SCOPED_TRACE(back + (hasWater ? " with water" : ""));
+        if (hasWater) {
+            Object3D& pond = Build({"ADD CUBE 12 1 8", "SET EXTERIOR"});
+            pond.y = 3;
+            pond.z = -5;
+            for (ObjectFace& face : pond.faces) {
+                face.ref = 1;
+            }
+            pond.planes[0] = {0, 1, 0, -2.5f};
+            pond.planeCount = 1;
+            pond.planesRole = planesOfWater;
+            pond.changed = true;
+            Scene().superRender = true;
+            Frame();
+        }
         Play("setPostRenderFunction(\"Add\");",
              "setCamera(0, 0, -20); setTarget(0, 0, 0); } void Add() { vector a, b, c, d; "
              "setRenderTarget(SECONDARY4, 0); " +
@@ -327,6 +347,7 @@ TEST_F(PlayedGames, DrawBeforeWallsAfterPicturesOfTheirOwn) {
         const std::vector<uint8_t> picture = Picture();
         const size_t middle = size_t{4} * (640 * 240 + 320);
         EXPECT_GT(picture[middle + 1], picture[middle] + 100);
+        EXPECT_EQ(Scene().reflectionPlaneIndex >= 0, hasWater);
         PressPlay();
     }
 }
