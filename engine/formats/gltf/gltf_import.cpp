@@ -12,14 +12,15 @@
 namespace {
 
 constexpr size_t jointsWithoutWarning = 128;
+constexpr size_t mostTints = 128; // of one picture, which may be large: each makes a copy
 
 struct GltfReading {
     ModelResult result;
     GltfDocument document;
     std::vector<FarMatrix> farWorlds;
     GltfWorlds worlds; // for the object at work
-    // By image and colour. -1: there was no room for it.
-    std::map<std::pair<int, std::array<float, 3>>, int> textureOfLook;
+    // By image (-1: it has none) and colour; -1: there was no room for it.
+    std::map<int, std::map<std::array<float, 3>, int>> texturesOfImage;
     ModelBudget budget;
 };
 
@@ -28,10 +29,17 @@ struct GltfReading {
 // Adds the material's picture or colour to the scene when it is first used. Equal ones share it.
 int TextureOf(GltfReading& reading, int materialPlace) {
     ModelScene& scene = reading.result.scene;
-    const GltfMaterial material =
+    GltfMaterial material =
         materialPlace < 0 ? GltfMaterial() : reading.document.materials[materialPlace];
-    const auto [entry, isNew] = reading.textureOfLook.try_emplace(
-        {material.image, std::bit_cast<std::array<float, 3>>(material.colour)}, -1);
+    const auto colour = [&] { return std::bit_cast<std::array<float, 3>>(material.colour); };
+    std::map<std::array<float, 3>, int>& textures = reading.texturesOfImage[material.image];
+    if (material.image >= 0 && material.colour != Vec3{1, 1, 1} && textures.size() >= mostTints &&
+        !textures.contains(colour())) {
+        AddRemark(reading.result,
+                  "Only the first " + std::to_string(mostTints) + " tints of a picture are read.");
+        material.colour = {1, 1, 1};
+    }
+    const auto [entry, isNew] = textures.try_emplace(colour(), -1);
     int& id = entry->second;
     if (!isNew) {
         return id;

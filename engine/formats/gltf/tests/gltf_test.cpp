@@ -152,6 +152,28 @@ TEST(Gltf, DamagedDocumentsAreRefused) {
     }
 }
 
+// Each tint takes the memory of a whole picture.
+TEST(Gltf, BeyondManyTintsMaterialsShareThePlainPicture) {
+    std::string materials, primitives;
+    for (int i = 100; i < 300; i++) {
+        const std::string comma = i == 100 ? "" : ",";
+        materials += comma + R"({"pbrMetallicRoughness": {"baseColorTexture": {"index": 0},
+                                 "baseColorFactor": [1, 1, 0.)" +
+                     std::to_string(i) + ", 1]}}";
+        primitives += comma + R"({"attributes": {"POSITION": 0}, "material": )" +
+                      std::to_string(i - 100) + "}";
+    }
+    const ModelScene scene =
+        Read(R"("images": [{"uri": "a.png"}], "textures": [{"source": 0}],
+        "nodes": [{"mesh": 0}], "materials": [)" +
+             materials + R"(], "meshes": [{"primitives": [)" + primitives + "]}]")
+            .scene;
+    ASSERT_EQ(scene.textures.size(), 129u);
+    EXPECT_NE(scene.textures[127].tint, (Vec3{1, 1, 1}));
+    EXPECT_EQ(scene.textures[128].tint, (Vec3{1, 1, 1}));
+    EXPECT_EQ(scene.nodes.at(0).object->faces.back().nt, 128);
+}
+
 TEST(Gltf, HolesAndGlassStayClear) {
     for (const auto& [alpha, mode] :
          {std::pair<uint8_t, const char*>{0, "MASK"}, {127, "BLEND"}, {255, nullptr}}) {
