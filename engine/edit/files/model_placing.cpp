@@ -437,9 +437,13 @@ void AddLine(std::string& text, std::string_view line) {
     text += line;
 }
 
-// Metres and centimetres of other programs come in as they are. Empty: the size is a usual one.
+// Metres and centimetres of other programs come in as they are. Empty: the size is a usual one, or
+// that of an own project.
 std::string AdviceOnSize(const Placing& placing) {
     constexpr float smallest = 0.3f, largest = 300;
+    if (placing.ending == "OVQ") {
+        return {};
+    }
     std::vector<Vec3> corners;
     for (const ObjectRef object : placing.made) {
         const ObjectBounds box = BoundsInWorld(placing.scene, object);

@@ -503,6 +503,15 @@ TEST_F(ModelFiles, NamesInProjectsKeepTheirLetters) {
     }));
 }
 
+TEST_F(ModelFiles, ProjectsGetNoAdviceOnSize) {
+    Mesh(Sample::ball).x = 1000;
+    std::string error;
+    ASSERT_TRUE(SaveProjectFile(scene, Path("a.ovq"), {}, error)) << error;
+    const Outcome outcome = Import(otherEdit, Path("a.ovq"));
+    EXPECT_TRUE(IsDone(outcome));
+    EXPECT_EQ(outcome.message, "");
+}
+
 TEST_F(ModelFiles, FiguresOfProjectsGoOnReflecting) {
     WorldObjectState& state = scene.worldStates[Sample::figure.index];
     state.envMappingFactor = 90;
