@@ -319,9 +319,12 @@ bool KeepReplacedEffects(EditorProgram& program, const std::string& path) {
         return false;
     }
     const PackedFile* packed = FindPackedPath(CurrentScene(program), place.name);
-    const bool isKept = packed == nullptr || ChecksumOf(packed->data) == ChecksumOfFile(path);
-    // It takes the file's place first, to be copied like one. If it can't, nothing will be saved.
-    return isKept || !SaveWholeFile(path, packed->data) || KeepReplacedFiles({{path}}, folder);
+    if (packed == nullptr || ChecksumOf(packed->data) == ChecksumOfFile(path) ||
+        !KeepReplacedFile(path, folder, packed->data).empty()) {
+        return true;
+    }
+    TellNothingWasSaved(path);
+    return false;
 }
 
 // A packed effect and the file beside the project stay the same. False: that file can't be written.

@@ -19,13 +19,15 @@ namespace {
 constexpr std::string_view replacedPrefix = "replaced ";
 
 // Files of different folders may have one name.
-bool CopyInto(const std::string& folder, const std::string& path) {
+bool CopyInto(const std::string& folder, const std::string& path,
+              std::optional<std::span<const uint8_t>> content) {
     const std::string name = FileNameOfPath(path);
     std::string target = JoinPath(folder, name);
     for (int number = 2; FileExists(target); number++) {
         target = JoinPath(folder, Joined(number, " ", name));
     }
-    return MakeFolder(folder) && CopyFileTo(path, target);
+    return MakeFolder(folder) &&
+           (content ? SaveWholeFile(target, *content) : CopyFileTo(path, target));
 }
 
 DialogFlow AskAndKeep(std::vector<KnownFile> files, std::string backups,
@@ -78,10 +80,11 @@ std::string ReplacingQuestion(std::string_view paths, std::string_view folder) {
                   folder, "\n\nor, if that is read-only or full, to one of this name beside it.");
 }
 
-std::string KeepReplacedFile(const std::string& path, const std::string& folder) {
+std::string KeepReplacedFile(const std::string& path, const std::string& folder,
+                             std::optional<std::span<const uint8_t>> content) {
     const std::string beside = JoinPath(FolderOfPath(path), FileNameOfPath(folder));
     for (const std::string& place : {folder, beside}) {
-        if (CopyInto(place, path)) {
+        if (CopyInto(place, path, content)) {
             RemoveOldReplacedFiles(FolderOfPath(folder));
             return place;
         }
@@ -92,12 +95,15 @@ std::string KeepReplacedFile(const std::string& path, const std::string& folder)
 bool KeepReplacedFiles(const std::vector<KnownFile>& files, const std::string& folder) {
     for (const KnownFile& file : files) {
         if (HasChangedSince(file) && KeepReplacedFile(file.path, folder).empty()) {
-            ShowMessage(
-                {.text = "Nothing was saved, since the old file can't be copied: " + file.path});
+            TellNothingWasSaved(file.path);
             return false;
         }
     }
     return true;
+}
+
+void TellNothingWasSaved(const std::string& path) {
+    ShowMessage({.text = "Nothing was saved, since the old file can't be copied: " + path});
 }
 
 void RemoveOldReplacedFiles(const std::string& backups) {

@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -32,8 +33,10 @@ std::string TimeText();
 std::string FolderOfReplaced(const std::string& backups);
 std::string ReplacingQuestion(std::string_view paths, std::string_view folder);
 // Returns the copy's folder: this one or, if it is read-only or full, one of its name beside the
-// file. Empty: it can't be copied.
-std::string KeepReplacedFile(const std::string& path, const std::string& folder);
+// file. Empty: it can't be copied. A given content is kept in place of the file's own.
+std::string KeepReplacedFile(const std::string& path, const std::string& folder,
+                             std::optional<std::span<const uint8_t>> content = {});
 // Those that have changed. False: one can't be copied, which the user is told.
 bool KeepReplacedFiles(const std::vector<KnownFile>& files, const std::string& folder);
+void TellNothingWasSaved(const std::string& path); // since its old file can't be copied
 void RemoveOldReplacedFiles(const std::string& backups);

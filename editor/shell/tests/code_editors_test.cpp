@@ -1,3 +1,6 @@
+#include <sys/resource.h>
+
+#include <csignal>
 #include <filesystem>
 
 #include "editor/code/nodes_view.h"
@@ -479,6 +482,23 @@ TEST_F(CodeEditors, AnEffectThatWasNeverOpenedIsCopiedBeforeItIsReplaced) {
         const std::string copies = ListFolder(program.folders.backups).value().back().name;
         EXPECT_EQ(ReadTextFile(JoinPath(program.folders.backups, JoinPath(copies, name))), old);
     }
+
+    // There is room for the new one, but not for a copy of the old one.
+    const std::string path = folder.Path() + "/sky.shd";
+    Scene().packedFiles = {{"sky.shd", std::vector<uint8_t>(5000)}};
+    effect.currentEffectFilePath = path;
+    SaveShownShader(program);
+    ASSERT_NE(TopDialog(), nullptr);
+    const auto usualHandler = std::signal(SIGXFSZ, SIG_IGN);
+    rlimit usual = {};
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit full = {4000, usual.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    TopDialog()->Press(TopDialog()->IdOf("Ok"));
+    setrlimit(RLIMIT_FSIZE, &usual);
+    std::signal(SIGXFSZ, usualHandler);
+    EXPECT_FALSE(FileExists(path));
+    EXPECT_EQ(Scene().packedFiles[0].data.size(), 5000U);
 }
 
 TEST_F(CodeEditors, PackedEffectsTellOfTheFileBesideThatCannotBeSaved) {
