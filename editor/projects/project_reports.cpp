@@ -315,8 +315,11 @@ ReleaseFiles ListReleaseFiles(Session& session, bool copyFiles) {
     for (size_t i = 0; i < scene.scripts.size(); i++) {
         listFilesOf(mainName + " : script " + std::to_string(i), scene.scripts[i]);
     }
-    for (const std::string& path : SessionShare<PlayedLevels>(session).paths) {
-        if (!FileExists(path)) { // the game has changed since
+    for (const auto& [name, played] : SessionShare<PlayedLevels>(session).paths) {
+        const std::string beside = ResolvePath(name, folder);
+        const std::string& path = FileExists(beside) ? beside : played;
+        // The game has changed since, or has another name for it, too.
+        if (!FileExists(path) || std::ranges::count(files.paths, path) > 0) {
             continue;
         }
         std::string error;

@@ -7,8 +7,8 @@
 // don't know the content, so there it has to be newer than the project.
 
 #include <cstdint>
+#include <map>
 #include <optional>
-#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -25,9 +25,10 @@ struct ProjectSaveTime {
 };
 
 // A session share: the files of other projects that its games have loaded since it was opened. Who
-// gives the game away needs them, too. Absolute.
+// gives the game away needs them, too. Absolute, by the names that scripts have for them: the
+// project may have moved to another folder since.
 struct PlayedLevels {
-    std::set<std::string> paths;
+    std::map<std::string, std::string> paths;
 };
 
 struct GameFile {

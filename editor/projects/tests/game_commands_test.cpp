@@ -236,7 +236,8 @@ TEST_F(GameCommands, ALentTabGoesOnPlaying) {
     ASSERT_EQ(CurrentTab(program).borrowedTabs.size(), 1U) << Current().game->error;
     DoPlayGame(program);
     EXPECT_EQ(level.registeredSecondaryScenes.size(), 1U);
-    EXPECT_THAT(SessionShare<PlayedLevels>(Current()).paths, testing::ElementsAre(lent));
+    EXPECT_THAT(SessionShare<PlayedLevels>(Current()).paths,
+                testing::ElementsAre(testing::Pair(lent, lent)));
 }
 
 TEST_F(GameCommands, HiddenGamesCopyStoredObjectsWithTheirPictures) {

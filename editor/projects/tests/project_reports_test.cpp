@@ -100,7 +100,10 @@ TEST_F(ProjectReports, ReleaseHoldsTheFilesOfTheScripts) {
     two.scripts[0] = "\"Picture.png\"";
     std::string error;
     ASSERT_TRUE(SaveProjectFile(two, level, {}, error)) << error;
-    SessionShare<PlayedLevels>(session).paths = {level, folder.Path() + "/work/deleted.ovq"};
+    // It was played in the folder that the project was in before.
+    SessionShare<PlayedLevels>(session).paths = {
+        {"maps\\two.ovq", folder.Path() + "/old/maps/two.ovq"},
+        {"deleted.ovq", folder.Path() + "/old/deleted.ovq"}};
 
     EXPECT_TRUE(ListReleaseFiles(session, false).failures.empty());
     EXPECT_FALSE(FolderExists(folder.Path() + "/work/Release"));

@@ -116,7 +116,7 @@ TabLoan BorrowTab(const ScriptCall& call, const SecondaryFile& file) {
 // A level that is only packed goes with the project anyway.
 void RememberLevel(const ScriptCall& call, const SecondaryFile& file) {
     if (FileExists(file.path)) {
-        SessionShare<PlayedLevels>(call).paths.insert(file.path);
+        SessionShare<PlayedLevels>(call).paths[file.name] = file.path;
     }
 }
 
