@@ -3,6 +3,19 @@
 #include <algorithm>
 
 #include "engine/mesh/face_tree.h"
+#include "engine/mesh/measures.h"
+
+namespace {
+
+// Whether no face can meet the box: an object's vertices tell that sooner than all its faces.
+bool LiesBesideAllFaces(const ProbeBox& box, const Object3D& object) {
+    const auto [min, max] = VertexBounds(object);
+    const ProbeBox whole = BoxOfFace({min, max, max});
+    const bool isBroken = whole.min[0] > whole.max[0]; // by a vertex out of any reach
+    return !isBroken && !DoBoxesMeet(whole, box);
+}
+
+} // namespace
 
 std::vector<FaceMeeting> FindFacesOnProbe(const Object3D& object, const FaceProbe& probe) {
     const FaceTree* tree = object.rayCache.TreeOf(object, FacePositions::Calculated);
@@ -17,6 +30,9 @@ std::vector<int> FindFacesInBox(const Object3D& object, const Vec3& min, const V
         positions == FacePositions::Stored ? object.storedRayCache : object.rayCache;
     if (const FaceTree* tree = cache.TreeOf(object, positions)) {
         return FindFacesInBox(*tree, box);
+    }
+    if (positions == FacePositions::Stored && LiesBesideAllFaces(box, object)) {
+        return {};
     }
     std::vector<int> found;
     for (int i = 0; i < FaceCount(object); i++) {

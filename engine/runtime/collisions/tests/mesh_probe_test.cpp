@@ -83,6 +83,20 @@ TEST(MeshProbe, FlattenedMeshes) {
     EXPECT_EQ(FindProbeHits({&box, flat, {}, {}}, {0.1f, -5, 0.3f}, {0.1f, 5, 0.3f}).size(), 2u);
 }
 
+// Their other faces can be touched.
+TEST(MeshProbe, BallsTouchMeshesWithBrokenVertices) {
+    for (const float broken : {0.0f, NAN, INFINITY}) {
+        SCOPED_TRACE(broken);
+        Object3D box;
+        CreateBoxMesh(box, 2, 2, 2);
+        box.vertices[0].x += broken;
+        const ProbedMesh mesh = {&box, Mat4(), {}, {}};
+        EXPECT_GE(FindBallHits(mesh, {0.1f, 0.2f, 0.3f}, 1.5f, {2, 2}).size(), 5u);
+        EXPECT_EQ(FindBallHits(mesh, {0.1f, 2.2f, 0.3f}, 1.5f, {2, 2}).size(), 1u);
+        EXPECT_EQ(FindBallHits(mesh, {0.1f, 2.2f, 0.3f}, 1.1f, {2, 2}).size(), 0u);
+    }
+}
+
 TEST(MeshProbe, BoxAndSegment) {
     const Vec3 min, max = {1, 1, 1};
     EXPECT_TRUE(SegmentHitsBox(min, max, {0.5f, 0.5f, 0.5f}, {9, 9, 9}));
