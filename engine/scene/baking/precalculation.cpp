@@ -1,6 +1,7 @@
 #include "engine/scene/baking/precalculation.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "engine/mesh/transforms.h"
@@ -98,11 +99,27 @@ int FirstTileOf(const Object3D& mesh) {
     return first != mesh.faces.end() ? first->index2 - lightDirectionTile : 0;
 }
 
-// Objects that were edited after their light was baked have none, and move the tiles of others.
+// Half a texel of its largest tile: so much stays free at the borders.
+float MapBorderOf(const Object3D& mesh) {
+    float border = 1;
+    for (const ObjectFace& face : mesh.faces) {
+        for (int corner = 0; corner < 3; corner++) {
+            border = std::min(border, SecondMap(mesh.vertices[Corner(face, corner)]).x);
+        }
+    }
+    return border;
+}
+
+// Objects that were edited after their light was baked have none, and move the tiles of others. The
+// tiles' size may have been changed since, too: sizes are powers of two.
 bool HasCopyWithTiles(const SceneRecord& scene, const LitObject& lit) {
     const Object3D* copy = scene.worldStates[lit.object].precalculated.get();
-    return copy != nullptr &&
-           (lit.lightmaps.empty() || FirstTileOf(*copy) == FirstTileOf(*lit.mesh));
+    if (copy == nullptr || lit.lightmaps.empty()) {
+        return copy != nullptr;
+    }
+    const float border = MapBorderOf(*lit.mesh);
+    return FirstTileOf(*copy) == FirstTileOf(*lit.mesh) &&
+           std::abs(MapBorderOf(*copy) - border) < border / 4;
 }
 
 void ShowLightmaps(SceneRecord& scene, std::vector<LitObject>& objects) {

@@ -68,6 +68,19 @@ TEST_F(Precalculation, StepsHaveRoomForAllLightmaps) {
     EXPECT_EQ(scene.lightmaps->tileSize, scene.lightmapSize);
 }
 
+// Projects without lightmaps get them when they are opened, in the size that was chosen last.
+TEST_F(Precalculation, CopiesForLightmapsOfAnotherSizeAreMadeAnew) {
+    std::optional<BakedWorld> baked = BakeWorld(scene);
+    ShowBakedWorld(scene, *baked);
+    const std::unique_ptr<Object3D>& copy = scene.worldStates[1].precalculated;
+    for (const auto& [size, isKept] : {std::pair{scene.lightmapSize, true}, {4, false}}) {
+        const Object3D* const before = copy.get();
+        scene.lightmapSize = size;
+        RestoreLightmaps(scene);
+        EXPECT_EQ(copy.get() == before, isKept) << size;
+    }
+}
+
 TEST_F(Precalculation, CancelledLeavesTheSceneAsItWas) {
     std::optional<BakedWorld> baked = BakeWorld(scene);
     ShowBakedWorld(scene, *baked);
