@@ -27,15 +27,40 @@ constexpr std::string_view movieMark = "MOVIE";
 constexpr int movieQuality = 25;
 constexpr float movieFrameStep = 2; // in 60ths of a second
 
+void WriteHead(FileWriter& file, int frameCount) {
+    MemoryWriteStream count;
+    WriteInt32(count, frameCount);
+    file.Seek(0);
+    file.Write(movieMark.data(), movieMark.size());
+    file.Write(count.bytes.data(), count.bytes.size());
+}
+
+// Keeps its frames when it goes: a tab may be closed, or the program left, while it is made.
+struct MovieFile {
+    explicit MovieFile(std::string_view path) : writer(path) { WriteHead(writer, 0); }
+    ~MovieFile() {
+        if (frameCount > 0) {
+            static_cast<void>(Complete());
+        }
+    }
+    bool Complete() {
+        WriteHead(writer, std::exchange(frameCount, 0));
+        return writer.Commit();
+    }
+
+    FileWriter writer;
+    int frameCount = 0; // that are still to be kept
+};
+
 // A tab's share.
 struct MovieCapture {
     MovieOptions options;
-    std::unique_ptr<FileWriter> file; // null: single pictures
-    int captureFrameCounter = 0;      // frames that were seen, and 1; 0: nothing is captured
-    int writtenFrames = 0;
-    bool hasNewFolder = false;    // of which the user doesn't know
-    float rest = 0;               // of the animation, after the last frame
-    std::shared_ptr<Mixer> mixer; // goes by the film's time
+    std::unique_ptr<MovieFile> file; // null: single pictures
+    int captureFrameCounter = 0;     // frames that were seen, and 1; 0: nothing is captured
+    int writtenPictures = 0;         // single ones
+    bool hasNewFolder = false;       // of which the user doesn't know
+    float rest = 0;                  // of the animation, after the last frame
+    std::shared_ptr<Mixer> mixer;    // goes by the film's time
 };
 
 // A share of the program. Music goes by the film's time, and nobody hears it: so the pictures fit
@@ -99,14 +124,6 @@ float RestOfAnimation(EditorProgram& program) {
            static_cast<float>(track.animationSpeed);
 }
 
-void WriteHead(FileWriter& file, int frameCount) {
-    MemoryWriteStream count;
-    WriteInt32(count, frameCount);
-    file.Seek(0);
-    file.Write(movieMark.data(), movieMark.size());
-    file.Write(count.bytes.data(), count.bytes.size());
-}
-
 bool WriteFrame(EditorProgram& program, MovieCapture& capture) {
     const int width = program.settings.captureWidth, height = program.settings.captureHeight;
     const int scale =
@@ -115,20 +132,20 @@ bool WriteFrame(EditorProgram& program, MovieCapture& capture) {
     if (picture.pixels.empty() || !ShrinkPicture(picture, width, height)) {
         return false;
     }
-    const std::string name = capture.options.path + std::to_string(capture.writtenFrames) + ".png";
-    const bool isWritten =
-        capture.file != nullptr
-            ? SaveJp2(*capture.file, picture, movieQuality) && !capture.file->Failed()
-            : SavePngRgb(name, picture, 1);
-    capture.writtenFrames += isWritten ? 1 : 0;
+    if (capture.file == nullptr) {
+        const std::string number = std::to_string(capture.writtenPictures++);
+        return SavePngRgb(capture.options.path + number + ".png", picture, 1);
+    }
+    const bool isWritten = SaveJp2(capture.file->writer, picture, movieQuality);
+    capture.file->frameCount += isWritten ? 1 : 0;
     return isWritten;
 }
 
 void EndCapture(EditorProgram& program, bool isSound) {
     MovieCapture& capture = CaptureOf(program);
-    if (isSound && capture.file != nullptr) {
-        WriteHead(*capture.file, capture.writtenFrames);
-        isSound = capture.file->Commit();
+    if (capture.file != nullptr) {
+        isSound = isSound && capture.file->Complete();
+        capture.file->frameCount = 0; // a film that failed leaves the old file as it was
     }
     if (!isSound) {
         ShowMessageText(program, "The film could not be saved: " + capture.options.path);
@@ -185,10 +202,9 @@ void StartMovieCapture(EditorProgram& program, const MovieOptions& options) {
         return;
     }
     MovieCapture& capture = CaptureOf(program);
-    capture = {options, options.asPng ? nullptr : std::make_unique<FileWriter>(options.path), 1};
+    capture = {options, options.asPng ? nullptr : std::make_unique<MovieFile>(options.path), 1};
     if (capture.file != nullptr) {
-        WriteHead(*capture.file, 0);
-        if (capture.file->Failed()) {
+        if (capture.file->writer.Failed()) {
             EndCapture(program, false);
             return;
         }

@@ -886,6 +886,19 @@ TEST_F(Shell, AFilmCountsItsFrames) {
     EXPECT_NE(TakeMessages(), "");
 }
 
+TEST_F(Shell, AFilmOfAClosedTabKeepsItsFrames) {
+    const std::string path = JoinPath(folder.Path(), "a.movie");
+    ASSERT_TRUE(CreateScene(program));
+    ShowSceneTab(program, 1);
+    StartMovieCapture(program, {.path = path});
+    for (int i = 0; i < 3; i++) {
+        Frame();
+    }
+    ASSERT_TRUE(IsCapturingMovie(program)) << TakeMessages();
+    CloseSceneTab(program, 1);
+    EXPECT_EQ(ReadTextFile(path).value_or("").substr(0, 9), std::string("MOVIE\2\0\0\0", 9));
+}
+
 // A tenth of a second is three pictures, however long they take.
 TEST_F(Shell, SoundsLastAsLongInFilmsAsElsewhere) {
     Scene().keyframeTrack = {};
