@@ -53,11 +53,6 @@ struct FirstFrames {
     int left = 3;
 };
 
-// A session share.
-struct CloseStart {
-    double seconds = 0; // of the machine's clock; 0: no CLOSE runs
-};
-
 void SetFrameStep(Session& session, float frames) {
     GameRun& game = *session.game;
     game.frameStepFactor = game.fixedFrameStep > 0 ? game.fixedFrameStep : frames;
@@ -187,7 +182,6 @@ void InitGameSession(Session& session, GameHost& host) {
     session.host = &host;
     InitScriptState(*session.script);
     InitThreadShares(session);
-    SessionShare<CloseStart>(session) = {}; // made before threads run, beside which it is read
     BindEngineNames(session);
     session.script->badIndexIsError = !host.isPlayer;
     session.script->keepAlive = [&session, &host] {
@@ -356,13 +350,13 @@ bool StopGameRun(Session& session, bool restore) {
 }
 
 void RunClose(Session& session, const std::function<void()>& run) {
-    SessionShare<CloseStart>(session).seconds = ClockSeconds();
+    session.game->closeStart = ClockSeconds();
     run();
-    SessionShare<CloseStart>(session).seconds = 0;
+    session.game->closeStart = 0;
 }
 
-bool IsCloseLate(Session& session) {
-    const double start = SessionShare<CloseStart>(session).seconds;
+bool IsCloseLate(const Session& session) {
+    const double start = session.game->closeStart;
     const double grace = session.script->parallelGraceSeconds;
     return start > 0 && ClockSeconds() - start > 20 * grace && SecondsSinceLastWrite() > 5 * grace;
 }

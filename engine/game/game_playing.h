@@ -58,7 +58,7 @@ bool StopGameRun(Session& session, bool restore = true);
 void RunClose(Session& session, const std::function<void()>& run);
 // For hosts that can't ask anybody whether to stop it: true when it has run for twenty grace times
 // of the scripts' threads, and saves nothing.
-bool IsCloseLate(Session& session);
+bool IsCloseLate(const Session& session);
 
 // A run share: the levels and switches of the panels. Scripts write over them, and then they come
 // back, so what the user chooses meanwhile belongs here, too.

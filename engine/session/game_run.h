@@ -57,4 +57,7 @@ struct GameRun {
 
     // In seconds of the machine's clock: the last frame, and the last call of ElapsedMilliseconds.
     double lastFrame = 0, lastAsked = 0;
+    // Of the same clock, when CLOSE began; 0: none runs. No share: it is read beside running
+    // threads.
+    double closeStart = 0;
 };
