@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "engine/math/unit_length.h"
+#include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/packed_mesh.h"
 #include "platform/jobs/jobs.h"
@@ -90,6 +91,14 @@ ProbeBox BoxOfFace(const std::array<Vec3, 3>& corners) {
         box.max[axis] += margin;
     }
     return box;
+}
+
+ProbeBox BoxOfStoredFaces(const Object3D& object) {
+    const auto [min, max] = VertexBounds(object);
+    const ProbeBox box = BoxOfFace({min, max, max});
+    const bool isEndless = box.min[0] > box.max[0]; // by a vertex out of any reach
+    constexpr float highest = std::numeric_limits<float>::max();
+    return isEndless ? ProbeBox{{-highest, -highest, -highest}, {highest, highest, highest}} : box;
 }
 
 bool CountsAsMet(const FaceProbe& probe, const std::array<Vec3, 3>& corners, float distance) {

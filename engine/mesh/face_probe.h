@@ -35,6 +35,9 @@ struct ProbeBox {
     std::array<float, 3> min, max;
 };
 ProbeBox BoxOfFace(const std::array<Vec3, 3>& corners);
+// Around the boxes of all faces, by stored positions. It takes a fraction of the time of these, so
+// searches without a tree begin with it.
+ProbeBox BoxOfStoredFaces(const Object3D& object);
 inline bool DoBoxesMeet(const ProbeBox& a, const ProbeBox& b) {
     bool meet = true;
     for (int axis = 0; axis < 3; axis++) {

@@ -3,19 +3,6 @@
 #include <algorithm>
 
 #include "engine/mesh/face_tree.h"
-#include "engine/mesh/measures.h"
-
-namespace {
-
-// Whether no face can meet the box: an object's vertices tell that sooner than all its faces.
-bool LiesBesideAllFaces(const ProbeBox& box, const Object3D& object) {
-    const auto [min, max] = VertexBounds(object);
-    const ProbeBox whole = BoxOfFace({min, max, max});
-    const bool isBroken = whole.min[0] > whole.max[0]; // by a vertex out of any reach
-    return !isBroken && !DoBoxesMeet(whole, box);
-}
-
-} // namespace
 
 std::vector<FaceMeeting> FindFacesOnProbe(const Object3D& object, const FaceProbe& probe) {
     const FaceTree* tree = object.rayCache.TreeOf(object, FacePositions::Calculated);
@@ -31,7 +18,7 @@ std::vector<int> FindFacesInBox(const Object3D& object, const Vec3& min, const V
     if (const FaceTree* tree = cache.TreeOf(object, positions)) {
         return FindFacesInBox(*tree, box);
     }
-    if (positions == FacePositions::Stored && LiesBesideAllFaces(box, object)) {
+    if (positions == FacePositions::Stored && !DoBoxesMeet(BoxOfStoredFaces(object), box)) {
         return {};
     }
     std::vector<int> found;

@@ -4,6 +4,7 @@
 
 #include "engine/mesh/face_tree.h"
 #include "engine/mesh/mesh_claims.h"
+#include "engine/mesh/packed_mesh.h"
 
 namespace {
 
@@ -86,7 +87,11 @@ std::vector<FaceMeeting> FindFacesOnSegment(const Object3D& object, const Vec3& 
     const FaceProbe probe = MakeFaceProbe(from, to);
     const FaceTree* const tree = object.storedRayCache.TreeOf(object, FacePositions::Stored);
     if (tree == nullptr) {
-        return FindAllFaces(object, probe, FacePositions::Stored);
+        // The faces of larger meshes are shared among the threads.
+        const bool isBeside =
+            FaceCount(object) <= parallelGrain && !MeetsBox(probe, BoxOfStoredFaces(object));
+        return isBeside ? std::vector<FaceMeeting>()
+                        : FindAllFaces(object, probe, FacePositions::Stored);
     }
     std::vector<FaceMeeting> found = FindAllFaces(*tree, probe);
     // Or somebody moved vertices or faces, and didn't set `changed`.

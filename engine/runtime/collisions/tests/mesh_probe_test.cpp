@@ -84,13 +84,14 @@ TEST(MeshProbe, FlattenedMeshes) {
 }
 
 // Their other faces can be touched.
-TEST(MeshProbe, BallsTouchMeshesWithBrokenVertices) {
+TEST(MeshProbe, MeshesWithBrokenVertices) {
     for (const float broken : {0.0f, NAN, INFINITY}) {
         SCOPED_TRACE(broken);
         Object3D box;
         CreateBoxMesh(box, 2, 2, 2);
         box.vertices[0].x += broken;
         const ProbedMesh mesh = {&box, Mat4(), {}, {}};
+        EXPECT_GE(FindProbeHits(mesh, {0.1f, -5, 0.3f}, {0.1f, 5, 0.3f}).size(), 1u);
         EXPECT_GE(FindBallHits(mesh, {0.1f, 0.2f, 0.3f}, 1.5f, {2, 2}).size(), 5u);
         EXPECT_EQ(FindBallHits(mesh, {0.1f, 2.2f, 0.3f}, 1.5f, {2, 2}).size(), 1u);
         EXPECT_EQ(FindBallHits(mesh, {0.1f, 2.2f, 0.3f}, 1.1f, {2, 2}).size(), 0u);
