@@ -178,19 +178,31 @@ private:
 };
 
 // Line breaks of pasted texts become blanks, as which the edit shows them anyway. Those at the end
-// only came along.
+// only came along. What the program has set keeps its own: files' names may hold some.
 class OneLine : public QValidator {
 public:
-    using QValidator::QValidator;
+    OneLine(QObject* edit, const DialogState& state) : QValidator(edit), state(state) {}
 
     State validate(QString& text, int& cursor) const override {
-        while (!text.isEmpty() && IsLineBreak(text.back())) {
-            text.chop(1);
+        if (state.silent > 0) {
+            given = text;
         }
-        for (QChar& character : text) {
-            character = IsLineBreak(character) ? QChar(' ') : character;
+        // What the user has changed lies between these.
+        qsizetype begin = 0, end = text.size(), givenEnd = given.size();
+        while (end > 0 && givenEnd > 0 && text[end - 1] == given[givenEnd - 1]) {
+            end--;
+            givenEnd--;
         }
-        cursor = std::min(cursor, static_cast<int>(text.size()));
+        while (begin < std::min(end, givenEnd) && text[begin] == given[begin]) {
+            begin++;
+        }
+        for (; end > begin && IsLineBreak(text[end - 1]); end--) {
+            text.remove(end - 1, 1);
+            cursor -= cursor >= end ? 1 : 0;
+        }
+        for (; begin < end; begin++) {
+            text[begin] = IsLineBreak(text[begin]) ? QChar(' ') : text[begin];
+        }
         return Acceptable;
     }
 
@@ -199,6 +211,9 @@ private:
         return character == '\n' || character == '\r' || character == QChar::LineSeparator ||
                character == QChar::ParagraphSeparator;
     }
+
+    const DialogState& state;
+    mutable QString given; // by the program
 };
 
 // Keeps Return from the dialog's default button.
@@ -280,7 +295,7 @@ QRadioButton* MakeRadio(DialogState& state, const DialogControl& control) {
 QLineEdit* MakeEdit(DialogState& state, const DialogControl& control) {
     auto* edit = control.takesReturn ? new EnteredEdit : new QLineEdit;
     edit->setMaxLength(std::numeric_limits<int>::max());
-    edit->setValidator(new OneLine(edit));
+    edit->setValidator(new OneLine(edit, state));
     if (control.takesReturn) {
         QObject::connect(edit, &QLineEdit::returnPressed, [&state, id = control.id] {
             state.Report({.id = id, .action = ControlAction::Entered});

@@ -339,8 +339,20 @@ TEST_F(DialogTest, PastedLineBreaksBecomeBlanks) {
     constexpr DialogControl edit = {.id = 5, .kind = ControlKind::Edit};
     const auto dialog = OpenDialog({.controls = std::span(&edit, 1)}, {});
     SetClipboardText("one\ntwo\n");
-    QApplication::activeModalWidget()->findChild<QLineEdit*>()->paste();
+    auto* typed = QApplication::activeModalWidget()->findChild<QLineEdit*>();
+    typed->paste();
     EXPECT_EQ(dialog->Text(5), "one two");
+
+    // A file's name may hold some.
+    dialog->SetText(5, "old\nname");
+    EXPECT_EQ(dialog->Text(5), "old\nname");
+    typed->setCursorPosition(3);
+    typed->paste();
+    EXPECT_EQ(dialog->Text(5), "oldone two\nname");
+    typed->selectAll();
+    typed->del();
+    typed->undo();
+    EXPECT_EQ(dialog->Text(5), "oldone two\nname");
 }
 
 TEST_F(DialogTest, PicturesThatAreStillEmptyCanBeClicked) {
