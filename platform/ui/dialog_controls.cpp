@@ -248,6 +248,11 @@ class SelectableList : public Compact<Widget> {
 protected:
     void keyPressEvent(QKeyEvent* event) override {
         constexpr int arrows[] = {Qt::Key_Up, Qt::Key_Down, Qt::Key_Left, Qt::Key_Right};
+        if (event->key() == Qt::Key_End && !this->currentIndex().isValid()) {
+            // From no entry, Qt goes to the first one.
+            this->selectionModel()->setCurrentIndex(this->model()->index(0, 0),
+                                                    QItemSelectionModel::NoUpdate);
+        }
         Widget::keyPressEvent(event);
         const bool moves = std::ranges::count(arrows, event->key()) != 0 &&
                            (event->modifiers() & ~Qt::KeypadModifier) == 0;

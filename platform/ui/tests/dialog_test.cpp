@@ -383,6 +383,20 @@ TEST_F(DialogTest, MessagesWaitForTheirTurn) {
     EXPECT_EQ(answers.back(), "third2");
 }
 
+// Folders are read after their list got the keyboard, so that it has no current entry.
+TEST_F(DialogTest, EndSelectsTheLastEntryOfAList) {
+    constexpr DialogControl lists[] = {{10, ControlKind::List, ""}, {11, ControlKind::Tiles, ""}};
+    for (const int id : {10, 11}) {
+        const auto dialog = OpenDialog({.title = "Files", .controls = lists}, {});
+        dialog->Focus(id);
+        HandleWaitingEvents();
+        dialog->SetItems(id, std::vector<ListItem>{{.text = "a"}, {.text = "b"}, {.text = "c"}});
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_End);
+        EXPECT_EQ(dialog->Selected(id), 2);
+        dialog->Close();
+    }
+}
+
 TEST_F(DialogTest, ArrowsSelectTheOnlyEntryOfAList) {
     constexpr DialogControl lists[] = {{10, ControlKind::List, ""}, {11, ControlKind::Tiles, ""}};
     for (const int id : {10, 11}) {
