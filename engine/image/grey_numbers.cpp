@@ -4,6 +4,8 @@
 #include <limits>
 #include <new>
 
+#include "engine/image/picture_shapes.h"
+
 namespace {
 
 constexpr float whiteOf32Bits = 4294967296;
@@ -25,6 +27,7 @@ bool Stretch(const GreyNumbers& map, float low, float high, ImageBuffer& picture
         const bool isBetween = number >= low && number <= high;
         return isBetween ? static_cast<uint8_t>((number - low) * scale) : uint8_t{0};
     });
+    TurnUpright(stretched, map.orientation);
     picture = std::move(stretched);
     return true;
 }

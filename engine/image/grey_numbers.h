@@ -11,6 +11,7 @@ struct GreyNumbers {
     std::vector<float> numbers; // row by row
     int width = 0;
     int height = 0;
+    uint32_t orientation = 1; // see TurnUpright; pictures that are made of the numbers heed it
     bool mayBeShades = false; // whole ones from 0 to 65,535, where the last one may mean white
 };
 

@@ -265,13 +265,14 @@ bool DecodeTiffNumbers(std::span<const uint8_t> bytes, GreyNumbers& picture) {
     std::vector<uint8_t> tileBuffer; // outlives the library's record
     const OpenedTiff tiff = OpenTiff(file);
     uint32_t width = 0, height = 0;
-    uint16_t bits = 0, channels = 0, format = 0, photometric = 0;
+    uint16_t bits = 0, channels = 0, format = 0, photometric = 0, orientation = 0;
     if (!tiff || TIFFGetField(tiff.get(), TIFFTAG_IMAGEWIDTH, &width) != 1 ||
         TIFFGetField(tiff.get(), TIFFTAG_IMAGELENGTH, &height) != 1 ||
         TIFFGetField(tiff.get(), TIFFTAG_PHOTOMETRIC, &photometric) != 1 ||
         TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_BITSPERSAMPLE, &bits) != 1 ||
         TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_SAMPLESPERPIXEL, &channels) != 1 ||
-        TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_SAMPLEFORMAT, &format) != 1) {
+        TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_SAMPLEFORMAT, &format) != 1 ||
+        TIFFGetFieldDefaulted(tiff.get(), TIFFTAG_ORIENTATION, &orientation) != 1) {
         return false;
     }
     const NumberReader read = ReaderOfNumbers(format, bits);
@@ -286,6 +287,7 @@ bool DecodeTiffNumbers(std::span<const uint8_t> bytes, GreyNumbers& picture) {
     if (!isRead || file.leftFile) {
         return false;
     }
+    decoded.orientation = orientation;
     decoded.mayBeShades = HasShades(*tiff);
     picture = std::move(decoded);
     return true;

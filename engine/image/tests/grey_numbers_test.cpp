@@ -38,6 +38,10 @@ TEST(GreyNumbers, MapsInMetres) {
          "-colorspace gray -depth 32 -compress Zip -define quantum:format=floating-point "
          "-define tiff:tile-geometry=16x16"},
         {"tiff", "-colorspace gray -depth 64 -compress Zip -define quantum:format=floating-point"},
+        {"tiff", "-colorspace gray -depth 16 -flip -orient BottomLeft"},
+        {"tiff",
+         "-colorspace gray -depth 32 -compress Zip -define quantum:format=floating-point "
+         "-rotate -90 -orient RightTop"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.options);
