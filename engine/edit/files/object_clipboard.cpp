@@ -768,5 +768,5 @@ Outcome PasteObjectsFromClipboard(Edit& edit, std::string_view text, const Vec3&
     }
     return std::ranges::count(slots, int{whiteTexture}) > 0
                ? DoneWithMessage("Some textures found no free slot. Their faces are white.")
-               : Done("PASTE");
+               : DoneWithHeights(scene, slots, "PASTE");
 }

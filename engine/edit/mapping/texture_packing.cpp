@@ -7,6 +7,7 @@
 
 #include "engine/edit/core/instances.h"
 #include "engine/edit/mapping/new_textures.h"
+#include "engine/edit/textures/slot_edits.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/object3d.h"
@@ -61,7 +62,7 @@ Outcome GiveOwnTextures(Edit& edit, ObjectRef object, Object3D& copy, TextureIsl
     }
     ShareVerticesByFaceMaps(copy);
     TakeGeometry(ObjectOf(scene, object), std::move(copy));
-    return Done();
+    return DoneWithHeights(scene, textures, "");
 }
 
 } // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <functional>
 
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/object3d.h"
@@ -66,11 +67,21 @@ Outcome NoMemoryForTexture(int slot) {
     return Refused(Joined("There is not enough memory to change texture ", slot, "."));
 }
 
-Outcome DoneWithHeights(const SceneRecord& scene, int slot, const std::string& tip) {
-    if (!IsSlotUsed(scene, {slot, true}) || !IsTooSmallToKeep(scene.bumpSlots[slot])) {
+Outcome DoneWithHeights(const SceneRecord& scene, std::span<const int> slots,
+                        std::string_view tip) {
+    const auto isLost = [&](int slot) {
+        if (!IsSlotUsed(scene, {slot, true}) || !IsTooSmallToKeep(scene.bumpSlots[slot])) {
+            return false;
+        }
+        const ImageBuffer heights = PictureOf(scene, {slot, true});
+        return std::ranges::adjacent_find(heights.pixels, std::not_equal_to()) !=
+               heights.pixels.end(); // nobody misses flat ones
+    };
+    if (std::ranges::none_of(slots, isLost)) {
         return Done(tip);
     }
-    return Done(Joined(tip, ". Projects don't keep bump maps of 32 x 32 pixels or less."));
+    return Done(Joined(tip, tip.empty() ? "" : ". ",
+                       "Projects don't keep bump maps of 32 x 32 pixels or less."));
 }
 
 void ChangeTogether(SceneRecord& scene, int slot, const std::function<void()>& change) {

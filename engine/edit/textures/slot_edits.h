@@ -9,7 +9,8 @@
 // and "Undo" of the texture menu brings back what was there before.
 
 #include <functional>
-#include <string>
+#include <span>
+#include <string_view>
 
 #include "engine/edit/core/edit.h"
 #include "engine/image/texel_filters.h"
@@ -32,8 +33,11 @@ bool ChangePicture(SceneRecord& scene, PixelMap map,
 bool PutPicture(SceneRecord& scene, PixelMap map, ImageBuffer picture);
 
 Outcome NoMemoryForTexture(int slot); // a refusal
-// After new heights for a slot: the tip tells if they will be gone when the project is opened.
-Outcome DoneWithHeights(const SceneRecord& scene, int slot, const std::string& tip);
+// After new heights for these slots: the tip tells if some will be gone when the project is opened.
+Outcome DoneWithHeights(const SceneRecord& scene, std::span<const int> slots, std::string_view tip);
+inline Outcome DoneWithHeights(const SceneRecord& scene, int slot, std::string_view tip) {
+    return DoneWithHeights(scene, std::span(&slot, 1), tip);
+}
 
 // What `change` does to the texture and the bump map of this number, also if it frees them, is one
 // step of the texture menu's "Undo".

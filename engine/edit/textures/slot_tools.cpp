@@ -422,7 +422,9 @@ Outcome BumpFromObject(Edit& edit, int slot) {
                 .width = width,
                 .height = height,
                 .grey = true});
-    return DoneWithMessage("The selected object values has been set to bump map.");
+    Outcome outcome = DoneWithHeights(scene, slot, "");
+    outcome.message = "The selected object values has been set to bump map.";
+    return outcome;
 }
 
 Outcome BumpToObject(Edit& edit, const BumpGrid& grid) {

@@ -338,13 +338,15 @@ Outcome LimitTextureSizes(Edit& edit, const SizeLimit& limit) {
             pictures.push_back(std::move(smaller));
         }
     }
+    std::vector<int> changed;
     for (SmallerPictures& smaller : pictures) {
+        changed.push_back(smaller.slot);
         ChangeTogether(scene, smaller.slot, [&] {
             PutPicture(scene, {smaller.slot}, std::move(smaller.texture));
             PutPicture(scene, {smaller.slot, true}, std::move(smaller.bump));
         });
     }
-    return Done();
+    return DoneWithHeights(scene, changed, "");
 }
 
 namespace {

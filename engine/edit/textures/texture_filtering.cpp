@@ -160,12 +160,12 @@ Outcome MakeReliefBumpMaps(Edit& edit, Relief relief) {
     const bool isForAll = std::ranges::find(isShown, true) == isShown.end();
     const int divisor = relief == Relief::Normal ? 1 : relief == Relief::Low ? 4 : 10;
     const int base = relief == Relief::Normal ? 0 : 64;
-    int smallest = -1;
+    std::vector<int> changed;
     for (int i = 0; i < textureSlotCount; i++) {
         if ((isForAll || isShown[i]) && scene.textureSlots[i].used) {
             PutPicture(scene, {i, true}, HeightsOfTexture(PictureOf(scene, {i}), divisor, base));
-            smallest = IsTooSmallToKeep(scene.bumpSlots[i]) ? i : smallest;
+            changed.push_back(i);
         }
     }
-    return smallest < 0 ? Done() : DoneWithHeights(scene, smallest, "GENERATE BUMP");
+    return DoneWithHeights(scene, changed, "");
 }

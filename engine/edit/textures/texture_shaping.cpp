@@ -122,7 +122,7 @@ Outcome ResizeTextureSlot(Edit& edit, PixelMap map, const TextureSize& size, std
         }
         PutPicture(edit.scene, map, std::move(picture));
     }
-    return map.bump ? DoneWithHeights(edit.scene, map.slot, std::string(tip)) : Done(tip);
+    return map.bump ? DoneWithHeights(edit.scene, map.slot, tip) : Done(tip);
 }
 
 Outcome UpscaleTextures(Edit& edit, const UpscaleOptions& options) {
@@ -169,7 +169,7 @@ Outcome PasteTexture(Edit& edit, int slot, const TextureClipboard& clipboard) {
             PutPicture(scene, {slot, true}, *clipboard.copiedBump.picture.Held());
         }
     });
-    return Done(isNew ? "" : "PASTE");
+    return DoneWithHeights(scene, slot, isNew ? "" : "PASTE");
 }
 
 Outcome PasteTextureAlpha(Edit& edit, int slot, const TextureClipboard& clipboard) {

@@ -198,8 +198,11 @@ TEST_F(ObjectClipboard, BonesAndBumpMapsComeAlong) {
     source->worldStates[1].secondTexture = 2;
     source->bumpSlots[5].used = true;
     source->bumpSlots[5].picture = ImageBuffer{std::vector<uint8_t>(64, 77), 8, 8, false, true};
+    source->bumpSlots[5].picture.EditHeld().pixels[0] = 0;
 
-    ASSERT_TRUE(IsDone(Paste(CopyObjectsToText(*source, std::array{ObjectRef{false, 1}}))));
+    const Outcome outcome = Paste(CopyObjectsToText(*source, std::array{ObjectRef{false, 1}}));
+    ASSERT_TRUE(IsDone(outcome));
+    EXPECT_NE(outcome.tip, "PASTE") << "projects don't keep heights that small";
     ASSERT_NE(target->worldSkeletons[0], nullptr);
     EXPECT_EQ(target->worldSkeletons[0]->bones.at(1).pivot, (Vec3{0, -2, 0}));
     EXPECT_EQ(target->worldObjects[0]->vertices[3].bones[0], 1);

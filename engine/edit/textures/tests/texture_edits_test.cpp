@@ -75,9 +75,17 @@ TEST_F(TextureEdits, HeightsThatProjectsDontKeepAreTold) {
     Fill(5, 128, 64, {1, 2, 3});
     for (const auto& [limit, isKept] : {std::pair{64, true}, {32, false}}) {
         FillHeights(5, 128, 64, 9);
+        ChangePicture(scene, {5, true}, [](ImageBuffer& heights) {
+            std::fill_n(heights.pixels.begin(), heights.pixels.size() / 2, uint8_t{99});
+        });
         const Outcome outcome = ResizeTextureSlot(edit, {5, true}, {limit}, "HALF");
         EXPECT_EQ(outcome.tip == "HALF", isKept) << outcome.tip;
+        TextureClipboard clipboard;
+        CopyTextureSlot(scene, 5, clipboard);
+        EXPECT_EQ(PasteTexture(edit, 6, clipboard).tip == "PASTE", isKept);
     }
+    FillHeights(5, 8, 8, 9);
+    EXPECT_EQ(DoneWithHeights(scene, 5, "FLAT").tip, "FLAT");
 }
 
 TEST_F(TextureEdits, ShapesTakeTheBumpMapAlong) {
