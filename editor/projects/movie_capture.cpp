@@ -7,12 +7,13 @@
 
 #include "editor/projects/game_commands.h"
 #include "editor/viewport/view_state.h"
+#include "engine/game/run_shares.h"
 #include "engine/image/jp2.h"
 #include "engine/image/picture_shapes.h"
 #include "engine/image/png.h"
 #include "engine/io/memory_stream.h"
 #include "engine/scene/scene_record.h"
-#include "engine/session/game_host.h"
+#include "engine/scriptapi/sound/game_sound.h"
 #include "engine/session/game_run.h"
 #include "engine/sound/mixer.h"
 #include "platform/basics/text_numbers.h"
@@ -60,24 +61,12 @@ struct MovieCapture {
     int writtenPictures = 0;         // single ones
     bool hasNewFolder = false;       // of which the user doesn't know
     float rest = 0;                  // of the animation, after the last frame
-    std::shared_ptr<Mixer> mixer;    // goes by the film's time
 };
 
-// A share of the program. Music goes by the film's time, and nobody hears it: so the pictures fit
-// what they follow.
-struct FilmSound {
-    std::shared_ptr<Mixer> usualMixer; // null: no film has the sound
-};
-
-void TakeSoundBack(EditorProgram& program) {
-    if (const auto usual = std::exchange(program.shares.Get<FilmSound>().usualMixer, nullptr)) {
-        program.host->mixer = usual;
-    }
-}
-
-void GiveSoundToFilm(EditorProgram& program, const MovieCapture& capture) {
-    TakeSoundBack(program); // maybe from a film in another tab
-    program.shares.Get<FilmSound>().usualMixer = std::exchange(program.host->mixer, capture.mixer);
+// Sounds and music go by the film's time, and nobody hears them: so the pictures fit what they
+// follow.
+std::shared_ptr<Mixer>& SoundOfFilm(EditorProgram& program) {
+    return SessionShare<SessionMixer>(CurrentSession(program)).mixer;
 }
 
 void PlayOn(Mixer& mixer, float steps) {
@@ -156,7 +145,7 @@ void EndCapture(EditorProgram& program, bool isSound) {
     CurrentSession(program).game->fixedFrameStep = 0;
     ViewOf(program).isCapturing = false;
     StopGame(program);
-    TakeSoundBack(program);
+    SoundOfFilm(program) = nullptr;
     RequestFrame(program);
 }
 
@@ -218,14 +207,12 @@ void StartMovieCapture(EditorProgram& program, const MovieOptions& options) {
         capture.options.path = path;
     }
     game.fixedFrameStep = movieFrameStep;
-    capture.mixer = std::make_shared<Mixer>(std::make_unique<AudioMemory>());
-    UpdateGameHost(program);
-    GiveSoundToFilm(program, capture);
+    SoundOfFilm(program) = std::make_shared<Mixer>(std::make_unique<AudioMemory>());
     DoPlayGame(program);
     ViewOf(program).isCapturing = game.gameRunActive;
     capture.rest = RestOfAnimation(program);
     if (!game.gameRunActive) {
-        TakeSoundBack(program);
+        SoundOfFilm(program) = nullptr;
         capture = {};
         game.fixedFrameStep = 0;
     }
@@ -238,13 +225,11 @@ bool IsCapturingMovie(EditorProgram& program) {
 void CaptureMovieFrame(EditorProgram& program) {
     MovieCapture& capture = CaptureOf(program);
     if (capture.captureFrameCounter <= 0) {
-        TakeSoundBack(program); // the user has gone to another tab
         return;
     }
     GameRun& game = *CurrentSession(program).game;
     const float step = game.frameStepFactor;
-    GiveSoundToFilm(program, capture); // after another tab has had it
-    PlayOn(*capture.mixer, step);
+    PlayOn(*SoundOfFilm(program), step);
     // The game moves on after the scene is drawn: this is what the picture shows.
     const float shown = std::exchange(capture.rest, RestOfAnimation(program));
     // A script may keep the clock at the last key, for the game that goes on. That shows only in

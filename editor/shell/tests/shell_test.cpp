@@ -50,6 +50,7 @@
 #include "engine/session/game_host.h"
 #include "engine/session/game_run.h"
 #include "engine/shapes/primitives.h"
+#include "engine/sound/mixer.h"
 #include "platform/ui/application.h"
 #include "platform/ui/main_window.h"
 
@@ -899,40 +900,37 @@ TEST_F(Shell, AFilmOfAClosedTabKeepsItsFrames) {
     EXPECT_EQ(ReadTextFile(path).value_or("").substr(0, 9), std::string("MOVIE\2\0\0\0", 9));
 }
 
-// A tenth of a second is three pictures, however long they take.
+// A tenth of a second is three pictures, however long they take, and also if the user looks at
+// another tab before the game's first sound or after it. Nobody hears them.
 TEST_F(Shell, SoundsLastAsLongInFilmsAsElsewhere) {
     Scene().keyframeTrack = {};
-    Scene().scripts[0] =
-        "char wave[8820]; void OPEN() { initSound(); createSound(0, \"wave\", 8820); "
-        "playSound(0, 0); } void CLOSE() {} "
-        "void LOOP() { setAddedXYZ(0, getAddX(0) + isPlayingSound(0), 0, 0); }";
-    const Object3D& counter = *Scene().addedObjects[0];
-    const float before = counter.x;
-    StartMovieCapture(program, {.path = JoinPath(folder.Path(), "a.movie")});
-    ASSERT_TRUE(Plays()) << TakeMessages();
-    for (int i = 0; i < 10; i++) {
-        Frame();
-    }
-    EXPECT_EQ(counter.x - before, 3);
-    Type({f3});
-    Frame();
-    EXPECT_FALSE(IsCapturingMovie(program));
-
-    // A film that is left behind in its tab leaves the sound to the others.
-    const std::shared_ptr<Mixer> usual = program.host->mixer;
-    StartMovieCapture(program, {.path = JoinPath(folder.Path(), "b.movie")});
-    EXPECT_NE(program.host->mixer, usual);
     ASSERT_TRUE(CreateScene(program));
-    ShowSceneTab(program, 1);
-    Frame();
-    EXPECT_EQ(program.host->mixer, usual);
-    const float left = counter.x;
-    ShowSceneTab(program, 0);
-    for (int i = 0; i < 10; i++) {
+    const Mixer& usual = *program.host->mixer;
+    for (const int firstSound : {1, 2, 4}) {
+        SCOPED_TRACE(firstSound);
+        Scene().scripts[0] =
+            "char wave[8820]; int step; void OPEN() {} void CLOSE() {} void LOOP() { step++; "
+            "if (step == " +
+            std::to_string(firstSound) +
+            ") { initSound(); createSound(0, \"wave\", 8820); playSound(0, 0); } "
+            "setAddedXYZ(0, getAddX(0) + isPlayingSound(0), 0, 0); }";
+        const float before = Scene().addedObjects[0]->x;
+        StartMovieCapture(program, {.path = JoinPath(folder.Path(), "a.movie")});
+        ASSERT_TRUE(Plays()) << TakeMessages();
         Frame();
+        Frame();
+        ShowSceneTab(program, 1);
+        Frame();
+        ShowSceneTab(program, 0);
+        for (int i = 0; i < 10; i++) {
+            Frame();
+        }
+        EXPECT_EQ(Scene().addedObjects[0]->x - before, 3);
+        EXPECT_EQ(usual.userCount, 0);
+        Type({f3});
+        Frame();
+        EXPECT_FALSE(IsCapturingMovie(program));
     }
-    EXPECT_EQ(counter.x - left, 3) << "it goes on with its own sounds";
-    StopAllGames(program);
 }
 
 // Whatever the user does there.

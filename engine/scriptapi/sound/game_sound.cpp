@@ -18,13 +18,14 @@ GameSound::~GameSound() {
 }
 
 GameSound& SoundOf(const ScriptCall& call) {
-    std::shared_ptr<Mixer>& mixer = HostOf(call).mixer;
-    if (mixer == nullptr) {
-        mixer = std::make_shared<Mixer>(std::make_unique<AudioMemory>());
-    }
     GameSound& game = RunShare<GameSound>(call);
-    if (game.mixer == nullptr) { // else its sounds are there
-        game.mixer = mixer;
+    if (game.mixer == nullptr) {
+        const std::shared_ptr<Mixer>& own = SessionShare<SessionMixer>(call).mixer;
+        std::shared_ptr<Mixer>& usual = HostOf(call).mixer;
+        if (own == nullptr && usual == nullptr) {
+            usual = std::make_shared<Mixer>(std::make_unique<AudioMemory>());
+        }
+        game.mixer = own != nullptr ? own : usual;
     }
     return game;
 }

@@ -16,6 +16,11 @@
 constexpr int maxScriptSounds = 256;
 constexpr int maxScriptModules = 8;
 
+// A session share. Null: its games play with the host's.
+struct SessionMixer {
+    std::shared_ptr<Mixer> mixer;
+};
+
 // A run share: the end of the game silences and frees all of it.
 struct GameSound {
     GameSound() = default;
@@ -23,7 +28,7 @@ struct GameSound {
     GameSound& operator=(const GameSound&) = delete;
     ~GameSound();
 
-    std::shared_ptr<Mixer> mixer; // null until a function of sound is called
+    std::shared_ptr<Mixer> mixer; // null until a function of sound is called, then it stays
     bool usesSound = false;       // from initSound to killSound, also without a device
     std::array<SoundSlot*, maxScriptSounds> scriptSounds = {};
     std::vector<Sound3DRequest> sound3DList;
