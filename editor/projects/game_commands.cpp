@@ -303,7 +303,7 @@ void StopGame(EditorProgram& program) {
     HideStopTip(program);
 }
 
-void EndShownGame(EditorProgram& program) {
+bool EndShownGame(EditorProgram& program) {
     const ScopedValue ending(program.shares.Get<GamesToEnd>().asksNobody, true);
     if (ModuleRunsHere(program)) {
         StopModule(program);
@@ -311,14 +311,16 @@ void EndShownGame(EditorProgram& program) {
     StopGameRun(CurrentSession(program));
     KeepTunedLight(program);
     HideStopTip(program);
+    return EndMovieCapture(program);
 }
 
-void StopAllGames(EditorProgram& program) {
+bool StopAllGames(EditorProgram& program) {
     const ScopedValue ending(program.shares.Get<GamesToEnd>().asksNobody, true);
     StopModule(program);
     // The tab of each is the shown one meanwhile.
-    StepBackgroundGames(program, [&program](Session&) { EndShownGame(program); });
-    EndShownGame(program);
+    bool areSaved = true;
+    StepBackgroundGames(program, [&](Session&) { areSaved &= EndShownGame(program); });
+    return EndShownGame(program) && areSaved;
 }
 
 void PlayGames(EditorProgram& program) {

@@ -36,31 +36,14 @@ void WriteHead(FileWriter& file, int frameCount) {
     file.Write(count.bytes.data(), count.bytes.size());
 }
 
-// Keeps its frames when it goes: a tab may be closed, or the program left, while it is made.
-struct MovieFile {
-    explicit MovieFile(std::string_view path) : writer(path) { WriteHead(writer, 0); }
-    ~MovieFile() {
-        if (frameCount > 0) {
-            static_cast<void>(Complete());
-        }
-    }
-    bool Complete() {
-        WriteHead(writer, std::exchange(frameCount, 0));
-        return writer.Commit();
-    }
-
-    FileWriter writer;
-    int frameCount = 0; // that are still to be kept
-};
-
 // A tab's share.
 struct MovieCapture {
     MovieOptions options;
-    std::unique_ptr<MovieFile> file; // null: single pictures
-    int captureFrameCounter = 0;     // frames that were seen, and 1; 0: nothing is captured
-    int writtenPictures = 0;         // single ones
-    bool hasNewFolder = false;       // of which the user doesn't know
-    float rest = 0;                  // of the animation, after the last frame
+    std::unique_ptr<FileWriter> file; // null: single pictures
+    int captureFrameCounter = 0;      // frames that were seen, and 1; 0: nothing is captured
+    int writtenFrames = 0;
+    bool hasNewFolder = false; // of which the user doesn't know
+    float rest = 0;            // of the animation, after the last frame
 };
 
 // Sounds and music go by the film's time, and nobody hears them: so the pictures fit what they
@@ -121,20 +104,17 @@ bool WriteFrame(EditorProgram& program, MovieCapture& capture) {
     if (picture.pixels.empty() || !ShrinkPicture(picture, width, height)) {
         return false;
     }
-    if (capture.file == nullptr) {
-        const std::string number = std::to_string(capture.writtenPictures++);
-        return SavePngRgb(capture.options.path + number + ".png", picture, 1);
-    }
-    const bool isWritten = SaveJp2(capture.file->writer, picture, movieQuality);
-    capture.file->frameCount += isWritten ? 1 : 0;
-    return isWritten;
+    const std::string number = std::to_string(capture.writtenFrames++);
+    return capture.file != nullptr ? SaveJp2(*capture.file, picture, movieQuality)
+                                   : SavePngRgb(capture.options.path + number + ".png", picture, 1);
 }
 
-void EndCapture(EditorProgram& program, bool isSound) {
+// False: the film could not be saved, which the user is told.
+bool EndCapture(EditorProgram& program, bool isSound) {
     MovieCapture& capture = CaptureOf(program);
-    if (capture.file != nullptr) {
-        isSound = isSound && capture.file->Complete();
-        capture.file->frameCount = 0; // a film that failed leaves the old file as it was
+    if (isSound && capture.file != nullptr) {
+        WriteHead(*capture.file, capture.writtenFrames);
+        isSound = capture.file->Commit();
     }
     if (!isSound) {
         ShowMessageText(program, "The film could not be saved: " + capture.options.path);
@@ -147,6 +127,7 @@ void EndCapture(EditorProgram& program, bool isSound) {
     StopGame(program);
     SoundOfFilm(program) = nullptr;
     RequestFrame(program);
+    return isSound;
 }
 
 } // namespace
@@ -191,9 +172,10 @@ void StartMovieCapture(EditorProgram& program, const MovieOptions& options) {
         return;
     }
     MovieCapture& capture = CaptureOf(program);
-    capture = {options, options.asPng ? nullptr : std::make_unique<MovieFile>(options.path), 1};
+    capture = {options, options.asPng ? nullptr : std::make_unique<FileWriter>(options.path), 1};
     if (capture.file != nullptr) {
-        if (capture.file->writer.Failed()) {
+        WriteHead(*capture.file, 0);
+        if (capture.file->Failed()) {
             EndCapture(program, false);
             return;
         }
@@ -220,6 +202,10 @@ void StartMovieCapture(EditorProgram& program, const MovieOptions& options) {
 
 bool IsCapturingMovie(EditorProgram& program) {
     return CaptureOf(program).captureFrameCounter > 0;
+}
+
+bool EndMovieCapture(EditorProgram& program) {
+    return !IsCapturingMovie(program) || EndCapture(program, true);
 }
 
 void CaptureMovieFrame(EditorProgram& program) {

@@ -25,6 +25,9 @@ struct MovieOptions {
 // Starts the game. Does nothing while one runs.
 void StartMovieCapture(EditorProgram& program, const MovieOptions& options);
 bool IsCapturingMovie(EditorProgram& program);
+// For a tab that is closed: its film keeps the frames that it has. False: it could not be saved,
+// which the user is told.
+bool EndMovieCapture(EditorProgram& program);
 // After each frame was presented. Ends the film when the game is over, and tells the user if it
 // could not be written.
 void CaptureMovieFrame(EditorProgram& program);

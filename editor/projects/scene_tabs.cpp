@@ -8,6 +8,7 @@
 #include "editor/projects/game_commands.h"
 #include "editor/projects/game_pointer.h"
 #include "editor/projects/modules.h"
+#include "editor/projects/movie_capture.h"
 #include "editor/state/editor_program.h"
 #include "editor/state/settings_file.h"
 #include "engine/edit/core/workbench.h"
@@ -82,6 +83,7 @@ void FreeEditorSceneContent(EditorProgram& program) {
         StopModule(program);
     }
     StopGameRun(CurrentSession(program), false);
+    EndMovieCapture(program);
     EndBorrowing(program.tabs, CurrentTab(program));
 }
 

@@ -209,18 +209,20 @@ void EditorWindow::RememberSize() {
     SaveEditorSettings(program);
 }
 
-void EditorWindow::EndWork() {
+bool EditorWindow::EndWork() {
     CancelLongEdit(program);
     program.opening.reset();
-    StopAllGames(program);
+    return StopAllGames(program);
 }
 
 bool EditorWindow::MayClose() {
     const std::vector<int> unsaved = TabsWithChanges(program);
     if (unsaved.empty() || losesChanges) {
         RememberSize();
-        EndWork(); // while the user can still see it and stop a script that takes long
-        return true;
+        // While the user can still see it and stop a script that takes long.
+        const bool isSaved = EndWork();
+        losesChanges &= isSaved;
+        return isSaved;
     }
     AskAboutUnsavedWork(program, unsaved, "Quit", [this] {
         losesChanges = true;

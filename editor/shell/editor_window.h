@@ -29,8 +29,9 @@ private:
     bool PrepareDevice(std::string& error);
     void RunPass();
     void RememberSize();
-    void EndWork();
-    // False: the user is asked first, because changes would be lost.
+    // False: a film could not be saved, which the user is told.
+    bool EndWork();
+    // False: the user is asked first, because changes would be lost, or has to be told something.
     bool MayClose();
 
     EditorProgram& program;

@@ -134,7 +134,11 @@ TEST_F(Shell, LightThatWasTunedInAGameStaysAndCanBeTakenBack) {
         ASSERT_TRUE(Plays());
         Scene().ambient = tuned;
         SessionShare<TunedLight>(CurrentSession(program)).ambient = tuned;
-        stopsAll ? StopAllGames(program) : Type({f3});
+        if (stopsAll) {
+            StopAllGames(program);
+        } else {
+            Type({f3});
+        }
         ASSERT_FALSE(Plays());
         EXPECT_EQ(Scene().ambient, tuned);
         EXPECT_TRUE(UndoLastStep(program));
@@ -887,17 +891,32 @@ TEST_F(Shell, AFilmCountsItsFrames) {
     EXPECT_NE(TakeMessages(), "");
 }
 
-TEST_F(Shell, AFilmOfAClosedTabKeepsItsFrames) {
-    const std::string path = JoinPath(folder.Path(), "a.movie");
-    ASSERT_TRUE(CreateScene(program));
-    ShowSceneTab(program, 1);
-    StartMovieCapture(program, {.path = path});
-    for (int i = 0; i < 3; i++) {
-        Frame();
+TEST_F(Shell, AFilmOfAClosedTabKeepsItsFramesOrTellsWhyNot) {
+    const std::string films = JoinPath(folder.Path(), "films"), path = JoinPath(films, "a.movie");
+    for (const bool endsProgram : {false, true}) {
+        for (const bool isDiskThere : {true, false}) {
+            SCOPED_TRACE(endsProgram ? "the program ends" : "its tab closes");
+            ASSERT_TRUE(MakeFolder(films));
+            ASSERT_TRUE(CreateScene(program));
+            ShowSceneTab(program, 1);
+            StartMovieCapture(program, {.path = path});
+            for (int i = 0; i < 3; i++) {
+                Frame();
+            }
+            ASSERT_TRUE(IsCapturingMovie(program)) << TakeMessages();
+            if (!isDiskThere) {
+                std::filesystem::remove_all(films);
+            }
+            if (endsProgram) {
+                ShowSceneTab(program, 0);
+                EXPECT_EQ(StopAllGames(program), isDiskThere);
+            }
+            CloseSceneTab(program, 1);
+            EXPECT_EQ(TakeMessages().find("could not be saved") == std::string::npos, isDiskThere);
+            EXPECT_EQ(ReadTextFile(path).value_or("").substr(0, 9),
+                      isDiskThere ? std::string("MOVIE\2\0\0\0", 9) : "");
+        }
     }
-    ASSERT_TRUE(IsCapturingMovie(program)) << TakeMessages();
-    CloseSceneTab(program, 1);
-    EXPECT_EQ(ReadTextFile(path).value_or("").substr(0, 9), std::string("MOVIE\2\0\0\0", 9));
 }
 
 // A tenth of a second is three pictures, however long they take, and also if the user looks at
