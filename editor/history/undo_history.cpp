@@ -14,6 +14,7 @@
 #include "engine/edit/core/targets.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/textures/stock_textures.h"
+#include "engine/scene/morphs.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/secondary_scene.h"
@@ -92,6 +93,9 @@ void GoBackTo(EditorProgram& program, UndoSlot& slot) {
         // After a drag has changed the scene anew, the frame brings it up to date.
         if (!slot.restore.readsMarkedMeshesOnly) {
             UpdateEditedScene(program);
+            if (!scene.superRender) {
+                TakeShapesIntoBakedLight(scene); // the chosen vertex keys go back with the shapes
+            }
         }
     });
     RequestFrame(program);

@@ -23,7 +23,7 @@ void ApplyAnimationKey(Object3D& object, int key) {
     object.changed = true;
 }
 
-int FindShownKey(const Object3D& object) {
+int FindShownKey(const Object3D& object, int chosen) {
     assert(HasWholeKeys(object));
     const auto isShown = [&](const VertexKey& key) {
         return std::ranges::equal(object.vertices, key.vertices,
@@ -31,6 +31,9 @@ int FindShownKey(const Object3D& object) {
                                       return Position(vertex) == place.position;
                                   });
     };
+    if (chosen >= 0 && chosen < KeyCount(object) && isShown(object.keys[chosen])) {
+        return chosen;
+    }
     const auto shown = std::ranges::find_if(object.keys, isShown);
     return shown != object.keys.end() ? static_cast<int>(shown - object.keys.begin()) : -1;
 }

@@ -61,9 +61,9 @@ void TakeShapesIntoBakedLight(SceneRecord& scene) {
     for (const bool added : {false, true}) {
         for (ObjectRef object = {added, 0}; ObjectExists(scene, object); object.index++) {
             const Object3D& mesh = MeshOf(std::as_const(scene), object);
-            const int shown = mesh.vertices.empty() ? -1 : FindShownKey(mesh);
+            SceneObjectState& state = StateOf(scene, object);
+            const int shown = mesh.vertices.empty() ? -1 : FindShownKey(mesh, state.morphKey1);
             if (shown >= 0) {
-                SceneObjectState& state = StateOf(scene, object);
                 state.morphKey1 = state.morphKey2 = shown;
                 state.morphBlend = 0;
             }

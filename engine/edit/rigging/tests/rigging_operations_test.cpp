@@ -235,4 +235,9 @@ TEST_F(Rigging, BothLightsShowTheChosenKey) {
     copy.morphKey1 = 0;
     TakeShapesOutOfBakedLight(scene);
     EXPECT_EQ(FindShownKey(Mesh(*CurrentObject(scene))), 0);
+
+    Mesh(*CurrentObject(scene)).keys.push_back(Mesh(*CurrentObject(scene)).keys[0]);
+    copy.morphKey1 = 2;
+    TakeShapesIntoBakedLight(scene);
+    EXPECT_EQ(copy.morphKey1, 2) << "new keys have the shape of another one at first";
 }
