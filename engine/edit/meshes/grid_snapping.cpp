@@ -12,6 +12,7 @@
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/smooth_seams.h"
 #include "engine/mesh/spatial_sort.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/mesh/weld.h"
 
 namespace {
@@ -41,7 +42,7 @@ std::optional<float> GridStep(const Object3D& object) {
     }
     const double mean = sum / std::max(3.0 * FaceCount(object), 1.0);
     return hasLength && std::isfinite(mean)
-               ? std::optional(mean > TINY_EPSILON ? static_cast<float>(mean) : 0)
+               ? std::optional(mean > WeldDistance(object) ? static_cast<float>(mean) : 0)
                : std::nullopt;
 }
 
@@ -127,8 +128,11 @@ void CloseOpenEdges(Object3D& object, float step) {
     }
 }
 
-bool AreSame(const Vec3& a, const Vec3& b) {
-    return Vec3Dot(a - b, a - b) < TINY_EPSILON;
+// Points that are nearer to each other are one. Small objects have finer details.
+float SameDistanceSquared(const Object3D& object) {
+    const ObjectBounds bounds = VertexBounds(object);
+    const float size = std::min(Vec3Length(bounds.max - bounds.min), 1.0f);
+    return TINY_EPSILON * size * size;
 }
 
 bool AreSecondNeighbours(const Object3D& object, int a, int b) {
@@ -141,9 +145,9 @@ bool AreSecondNeighbours(const Object3D& object, int a, int b) {
 enum Mark : int16_t { sound = 0, doubled = 1, turnedOver = 2 };
 
 // Of faces that lie on each other, or fold back onto a neighbour's neighbour. Both share an edge.
-void MarkDoubles(Object3D& object) {
+void MarkDoubles(Object3D& object, float sameDistanceSquared) {
     WeldRules rules;
-    rules.distanceSquared = TINY_EPSILON;
+    rules.distanceSquared = sameDistanceSquared;
     const std::vector<int> places = FindWeldTargets(object, rules);
     const auto placesOf = [&](int face) {
         const ObjectFace& corners = object.faces[face];
@@ -210,10 +214,12 @@ bool SnapMeshToEdgeGrid(Object3D& object) {
     }
     SortMeshAlongLongestAxis(object);
     BuildFaceNeighboursWelded(object);
-    MarkDoubles(object);
+    const float sameDistanceSquared = SameDistanceSquared(object);
+    MarkDoubles(object, sameDistanceSquared);
     for (ObjectFace& face : object.faces) {
         const auto [a, b, c] = FaceCorners(object, face);
-        const bool lostEdge = AreSame(a, b) || AreSame(b, c) || AreSame(c, a);
+        const bool lostEdge = std::min({Vec3LengthSquared(b - a), Vec3LengthSquared(c - b),
+                                        Vec3LengthSquared(a - c)}) < sameDistanceSquared;
         face.mark = face.mark != sound || lostEdge ? 1 : 0;
     }
     ComputeNormalsKeepingSeams(object);

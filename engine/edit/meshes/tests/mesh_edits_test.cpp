@@ -15,6 +15,7 @@
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
 #include "engine/shapes/primitives.h"
+#include "engine/shapes/spheres.h"
 
 namespace {
 
@@ -134,6 +135,18 @@ TEST(GridSnapping, OpenEdgesMeet) {
     }
     const auto flat = Triangles({{0, 0, 0}, {0, 0, 0}, {0, 0, 0}});
     EXPECT_FALSE(SnapMeshToEdgeGrid(*flat));
+}
+
+// No sound face of a small object is selected, either.
+TEST(GridSnapping, SmallObjectsAreJudgedAsLargeOnes) {
+    for (const float size : {0.001f, 0.01f, 1.0f, 100.0f}) {
+        SCOPED_TRACE(size);
+        Object3D ball;
+        CreateSphereMesh(ball, 2 * size, 16);
+        ComputeVertexNormals(ball);
+        ASSERT_TRUE(SnapMeshToEdgeGrid(ball));
+        EXPECT_LT(std::ranges::count_if(ball.faces, &ObjectFace::mark), FaceCount(ball) / 10);
+    }
 }
 
 // Their edges lead along the axes, or lie in the planes between them.
