@@ -1,10 +1,12 @@
 #include "engine/edit/files/model_reading.h"
 
+#include <map>
 #include <set>
 
 #include "engine/edit/files/outer_meshes.h"
 #include "engine/formats/all/model_disk.h"
 #include "engine/image/glass_pictures.h"
+#include "engine/image/picture_shapes.h"
 #include "engine/mesh/near_copies.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/projects/project_reader.h"
@@ -124,6 +126,21 @@ bool IsHalfTransparent(const ImageBuffer& picture) {
     return halfSeen * 3 > seen || IsNowhereOpaque(picture.pixels);
 }
 
+bool IsTinted(const ModelTexture& texture) {
+    return texture.used && texture.tint != Vec3{1, 1, 1};
+}
+
+// Each tint is a copy of its picture: many of a large one get smaller, or memory would run out.
+[[nodiscard]] bool ShrinkTint(ImageBuffer& picture, int64_t tintCount) {
+    constexpr int64_t mostPixels = 4 * 4096 * 4096; // of all tints of a picture
+    int width = picture.width, height = picture.height;
+    while (tintCount * width * height > mostPixels && std::min(width, height) > 1) {
+        width /= 2;
+        height /= 2;
+    }
+    return ShrinkPicture(picture, width, height);
+}
+
 } // namespace
 
 ModelImport ReadModelOrProject(std::string_view path, const ImportOptions& options) {
@@ -168,10 +185,15 @@ std::vector<const ModelNode*> SelectedNodes(const ModelImport& model) {
 void LoadSelectedPictures(ModelImport& model) {
     MarkUsedTextures(model);
     std::vector<ModelTexture>& textures = model.scene.textures;
+    std::map<std::string, int> tintCounts;
+    for (const ModelTexture& texture : textures) {
+        tintCounts[texture.path] += IsTinted(texture) ? 1 : 0;
+    }
     ParallelFor(static_cast<int>(textures.size()), 1, [&](int first, int end) {
         for (ModelTexture& texture : std::span(textures).subspan(first, end - first)) {
             ImageBuffer picture;
-            if (texture.used && LoadModelPicture(texture, picture)) {
+            if (texture.used && LoadModelPicture(texture, picture) &&
+                (!IsTinted(texture) || ShrinkTint(picture, tintCounts.at(texture.path)))) {
                 texture.hasAlpha = texture.hasAlpha || IsHalfTransparent(picture);
                 ImageResizeToMultipleOf128(picture);
                 ExpandGreyImage(picture);

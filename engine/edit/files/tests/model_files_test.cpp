@@ -7,6 +7,7 @@
 #include "engine/edit/files/animation_files.h"
 #include "engine/edit/files/model_export.h"
 #include "engine/edit/files/model_placing.h"
+#include "engine/edit/files/model_reading.h"
 #include "engine/edit/files/model_textures.h"
 #include "engine/edit/files/outer_meshes.h"
 #include "engine/image/png.h"
@@ -357,6 +358,26 @@ TEST_F(ModelFiles, ColoursOfGltfMaterialsTintTheirPictures) {
         })));
         path = Path("b/scene.gltf");
     }
+}
+
+// Each tint is a copy: a hundred of a picture of 4096 x 4096 would take 6 GB.
+TEST_F(ModelFiles, ManyTintsOfALargePictureAreSmaller) {
+    constexpr int tintCount = 17;
+    ModelImport model;
+    model.singleObjectMode = true;
+    Object3D& box = *ModelSceneAddObject(model.scene, "box", Object3D()).object;
+    ImageBuffer large;
+    ASSERT_TRUE(CreateImage(large, 2048, 2048));
+    const std::vector<uint8_t> file = EncodeStoredPicture(large);
+    for (int i = 0; i <= tintCount; i++) {
+        ModelTexture& texture = ModelSceneAddTexture(model.scene, i, "a.png");
+        texture.embedded = file;
+        texture.tint.z = i < tintCount ? 0.5f : 1;
+        box.faces.emplace_back().nt = static_cast<int16_t>(i);
+    }
+    LoadSelectedPictures(model);
+    EXPECT_EQ(model.scene.textures.front().picture.width, 1024);
+    EXPECT_EQ(model.scene.textures.back().picture.width, 2048);
 }
 
 // The fourth as the replay of a project's lines adds it: slots then have let go of their pixels.
