@@ -277,6 +277,27 @@ TEST(ShippedTemplates, OpenWorldWalksSlideAlongWalls) {
     EXPECT_THAT(game.logged, testing::ElementsAre("1", "1"));
 }
 
+// The ground rises towards -x, up to the top of this box.
+TEST(ShippedTemplates, OpenWorldWalksLeaveLowThingsOnSlopes) {
+    TestGame game(Options(TestScene::Empty));
+    AddSlope(game.scene);
+    PlayChanged(game, "open-world", "open-world-low", {{"\tLook();\n", R"(
+	Look();
+	int i;
+	if (frames == 2)
+	{
+		newCube(6, 4, 6);
+		setAddedXYZ(0, 0, 1.4, 0);
+		addedCalculate(0);
+		setTagAdded(0, 1);
+		feet.Init(1, 0.2, 0);
+		for (i = 0; i < 100; i++) WalkOnYours(0 - 0.05, 0);
+		LOGi(feet.x < 0 - 3);
+	}
+)"}});
+    EXPECT_THAT(game.logged, testing::ElementsAre("1"));
+}
+
 // Whoever has come too near to a wall, as happens at corners, can turn round and go.
 TEST(ShippedTemplates, WallsHoldNobody) {
     TestGame game(Options());
