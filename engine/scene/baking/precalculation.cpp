@@ -111,15 +111,16 @@ float MapBorderOf(const Object3D& mesh) {
 }
 
 // Objects that were edited after their light was baked have none, and move the tiles of others. The
-// tiles' size may have been changed since, too: sizes are powers of two.
+// tiles' size may have been changed since, too: sizes are powers of two. Smooth objects show none.
 bool HasCopyWithTiles(const SceneRecord& scene, const LitObject& lit) {
-    const Object3D* copy = scene.worldStates[lit.object].precalculated.get();
+    const WorldObjectState& state = scene.worldStates[lit.object];
+    const Object3D* copy = state.precalculated.get();
     if (copy == nullptr || lit.lightmaps.empty()) {
         return copy != nullptr;
     }
     const float border = MapBorderOf(*lit.mesh);
     return FirstTileOf(*copy) == FirstTileOf(*lit.mesh) &&
-           std::abs(MapBorderOf(*copy) - border) < border / 4;
+           (state.smoothing != 0 || std::abs(MapBorderOf(*copy) - border) < border / 4);
 }
 
 void ShowLightmaps(SceneRecord& scene, std::vector<LitObject>& objects) {

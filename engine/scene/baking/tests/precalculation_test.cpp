@@ -70,14 +70,17 @@ TEST_F(Precalculation, StepsHaveRoomForAllLightmaps) {
 
 // Projects without lightmaps get them when they are opened, in the size that was chosen last.
 TEST_F(Precalculation, CopiesForLightmapsOfAnotherSizeAreMadeAnew) {
+    scene.worldStates[2].smoothing = 2; // shows no lightmaps
     std::optional<BakedWorld> baked = BakeWorld(scene);
     ShowBakedWorld(scene, *baked);
     const std::unique_ptr<Object3D>& copy = scene.worldStates[1].precalculated;
+    const Object3D* const smooth = scene.worldStates[2].precalculated.get();
     for (const auto& [size, isKept] : {std::pair{scene.lightmapSize, true}, {4, false}}) {
         const Object3D* const before = copy.get();
         scene.lightmapSize = size;
         RestoreLightmaps(scene);
         EXPECT_EQ(copy.get() == before, isKept) << size;
+        EXPECT_EQ(scene.worldStates[2].precalculated.get(), smooth) << size;
     }
 }
 
