@@ -28,11 +28,8 @@ void DrawDayLightToScreen(SceneRecord& scene) {
     const DeviceScope scope(device);
     Vec3 direction = -scene.lightDirection;
     Vec3Normalize(direction);
-    // The size is that on a screen of this width.
-    const float scale =
-        scene.dayLightScale * 1920 / static_cast<float>(std::max(device.screenWidth, 1));
     Glow glow = {.place = scene.camera - scene.lightDirection * sunGlowDistance,
-                 .size = sunGlowSize * scale,
+                 .size = sunGlowSize * scene.dayLightScale,
                  .depthOffset = glowDepthOffset,
                  .color = scene.lightColor,
                  .alpha = GlowAlpha(device, direction)};
@@ -51,7 +48,7 @@ void DrawDayLightToScreen(SceneRecord& scene) {
     }
     SetRenderState(device, renderDepth, depthOff);
     DrawGlow(device, {.place = scene.camera - scene.lightDirection * nearGlowDistance,
-                      .size = nearGlowSize * scale,
+                      .size = nearGlowSize * scene.dayLightScale,
                       .color = glow.color,
                       .alpha = glow.alpha});
 }

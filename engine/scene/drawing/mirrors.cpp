@@ -21,7 +21,6 @@ constexpr int mirroredRooms = 2;      // steps from the mirror's own room
 constexpr float largestInRoom = 1.3f; // of its radius: what is larger belongs outside
 constexpr int glowTexture = 1022;
 constexpr float glowSize = 2.75f; // in the world
-constexpr float glowScreenWidth = 1920;
 
 // Of reflectionDetails.
 constexpr int direct = 0, throughTarget = 1, onlyTarget = 2;
@@ -152,16 +151,11 @@ void DrawLampGlows(ScenePass& pass, const Mirror& mirror, int lampCount) {
     if (pass.inMirrorStencil) {
         SetRenderState(device, renderStencil, stencilEqualOne);
     }
-    // On the screen they take as many pixels in each window as in one of this width. The picture of
-    // a target is stretched over the window.
-    const float scale = IsTargetScreen(device)
-                            ? glowScreenWidth / static_cast<float>(std::max(device.screenWidth, 1))
-                            : 1;
     for (int lamp = 0; lamp < std::min(lampCount, deviceLightCount); lamp++) {
         const Vec3 place = device.lights[lamp].position;
         const bool isLamp = lamp >= device.lightCount || LightOfScene(pass, lamp).attenuation >= 0;
         if (isLamp && IsBefore(mirror, place)) {
-            DrawGlow(device, {.place = place, .size = glowSize * scale, .depthOffset = 0});
+            DrawGlow(device, {.place = place, .size = glowSize, .depthOffset = 0});
         }
     }
     Flush2DBatch(device);

@@ -112,20 +112,24 @@ TEST_F(SceneFrames, MirrorsShowWhatStandsBeforeThem) {
     EXPECT_GT(pixel[0], pixel[1] + 20);
 }
 
-// In the picture of a target, too, whose size isn't that of the small window.
+// Also in a small window, and in the picture of a target.
 TEST_F(SceneFrames, MirroredLampsGlowInSpots) {
     constexpr int glowTexture = 1022;
     MakeTexture(glowTexture, {255, 255, 255, 255});
+    device.projectionDistance = 32;
     AddRoom(true);
     AddLamp({0, 0, -3}, {0.01f, 0.01f, 0.01f}, 0.5f, 20);
     ASSERT_TRUE(CreateRenderTarget(device, RenderTargetIndex(scene.reflectionTarget), 64, 64));
-    scene.reflectionDetails = 2;
-    Draw();
-    ImageBuffer image;
-    ASSERT_TRUE(ReadRenderTarget(device, scene.reflectionTarget, image));
-    const auto brightness = [&](int x) { return image.pixels[4 * (32 * 64 + x)]; };
-    EXPECT_GT(brightness(32), 200);
-    EXPECT_LT(brightness(23), 150);
+    for (const int details : {0, 2}) {
+        SCOPED_TRACE(details);
+        scene.reflectionDetails = details;
+        Draw();
+        ImageBuffer image = Picture();
+        EXPECT_TRUE(details == 0 || ReadRenderTarget(device, scene.reflectionTarget, image));
+        const auto brightness = [&](int x) { return image.pixels[4 * (32 * 64 + x)]; };
+        EXPECT_GT(brightness(32), 180);
+        EXPECT_LT(brightness(23), 150);
+    }
 }
 
 // The second mirror stands in a room behind the first one.
