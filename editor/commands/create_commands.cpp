@@ -13,6 +13,7 @@
 #include "engine/edit/objects/duplication.h"
 #include "engine/edit/objects/membership.h"
 #include "engine/edit/textures/point_clouds.h"
+#include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -126,7 +127,7 @@ void Delete(EditorProgram& program, const CommandCall& call) {
 }
 
 Outcome Duplicate(Edit& edit) {
-    return DuplicateObjects(edit, {});
+    return DuplicateObjects(edit, {.length = CloseUpScale(edit.scene)});
 }
 
 constexpr Command rows[] = {

@@ -27,6 +27,7 @@
 #include "engine/edit/objects/bank_objects.h"
 #include "engine/edit/objects/duplication.h"
 #include "engine/modeller/painting/spray_colours.h"
+#include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/scene_record.h"
 #include "engine/session/game_run.h"
 
@@ -59,7 +60,10 @@ void Just(EditorProgram& program, int) {
 }
 
 void DuplicateInPlace(EditorProgram& program) {
-    RunEdit(program, CommandId::Duplicate, DuplicateSelection);
+    RunEdit(program, CommandId::Duplicate, [](Edit& edit) {
+        const bool isBesideSmallObject = CloseUpScale(edit.scene) < 1;
+        return DuplicateSelection(edit, !isBesideSmallObject);
+    });
 }
 
 // The modifiers belong to the shortcut: they choose no variant of the command.

@@ -6,6 +6,7 @@
 #include "engine/game/game_device.h"
 #include "engine/scene/shown_shapes.h"
 #include "engine/scene/updating/scene_update.h"
+#include "engine/shapes/primitives.h"
 #include "platform/ui/dialog.h"
 
 class ViewingCommands : public CommandTest {
@@ -57,6 +58,20 @@ TEST_F(ViewingCommands, ShowObjectsFarFromTheirOrigin) {
         RunCommand(fit);
         EXPECT_NEAR(camera.cameraFocusOffset.x, 101, 0.01);
         EXPECT_NEAR(Scene().orbitAngles.distance, 1.732, 0.01);
+    }
+}
+
+TEST_F(ViewingCommands, CopiesOfSmallObjectsAreInView) {
+    for (const float size : {0.02f, 4.0f}) {
+        StartEmpty();
+        auto mesh = std::make_unique<Object3D>();
+        CreateBoxMesh(*mesh, size, size, size);
+        ASSERT_TRUE(AddNewObject(Scene(), false, std::move(mesh)));
+        UpdateScene(Scene());
+        Scene().orbitAngles.distance = 2 * size;
+        RunCommand(CommandId::Duplicate);
+        ASSERT_EQ(WorldObjectCount(Scene()), 2);
+        EXPECT_FLOAT_EQ(Scene().worldObjects[1]->y, std::min(size, 1.0f));
     }
 }
 

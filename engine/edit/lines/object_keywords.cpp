@@ -95,7 +95,9 @@ Outcome Delete(Edit& edit, const KeywordCall& call) {
 }
 
 Outcome Duplicate(Edit& edit, const KeywordCall& call) {
-    return DuplicateObjects(edit, {.stays = call.Has("STAY"), .comesNear = call.Has(menuWord)});
+    return DuplicateObjects(edit, {.stays = call.Has("STAY"),
+                                   .length = call.Has("TIMES") ? call.Numbers().Float(0, 1) : 1,
+                                   .comesNear = call.Has(menuWord)});
 }
 
 Outcome AddClouds(Edit& edit, const KeywordCall& call) {

@@ -107,7 +107,7 @@ Outcome DuplicateObjects(Edit& edit, const DuplicateOptions& options) {
         const ObjectRef copy = copies.emplace_back(AppendCopy(scene, source));
         numbers.push_back(source.index);
         if (!scene.multiSelectMode) {
-            MoveObjects(edit, {copy}, ShiftMatrix({0, options.stays ? 0.0f : 1.0f, 0}));
+            MoveObjects(edit, {copy}, ShiftMatrix({0, options.stays ? 0.0f : options.length, 0}));
             MakeCurrent(scene, copy);
         }
     }
@@ -118,18 +118,20 @@ Outcome DuplicateObjects(Edit& edit, const DuplicateOptions& options) {
     if (options.comesNear && !scene.multiSelectMode) {
         scene.orbitAngles.distance = newObjectOrbitDistance;
     }
-    JournalLine(edit,
-                "DUPLICATE" + WordIf(options.stays, "STAY") + WordIf(options.comesNear, menuWord));
+    const bool isShort = options.length != 1 && !options.stays;
+    JournalLine(edit, "DUPLICATE" + WordIf(options.stays, "STAY") +
+                          WordIf(options.comesNear, menuWord) +
+                          (isShort ? " TIMES " + JournalNumber(options.length) : ""));
     return TellKeyframesStay(scene, targets,
                              LinkAlike(scene, LinksAmong(scene, targets), copies)
                                  ? Done("DUPLICATE")
                                  : DoneWithMessage(noRoomForLinksMessage));
 }
 
-Outcome DuplicateSelection(Edit& edit) {
+Outcome DuplicateSelection(Edit& edit, bool comesNear) {
     SceneRecord& scene = edit.scene;
     if (!scene.faceSelectMode && !scene.vertexSelectMode) {
-        return DuplicateObjects(edit, {.stays = true, .comesNear = true});
+        return DuplicateObjects(edit, {.stays = true, .comesNear = comesNear});
     }
     const std::optional<ObjectRef> current = CurrentObject(scene);
     if (!current) {

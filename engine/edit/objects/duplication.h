@@ -6,7 +6,8 @@
 struct Object3D;
 
 struct DuplicateOptions {
-    bool stays = false;     // the copy of a single object stands on it, not a unit further in y
+    bool stays = false; // the copy of a single object stands on it
+    float length = 1;   // or so far from it in y: less beside small ones. Lines say "TIMES 0.02"
     bool comesNear = false; // the camera does
 };
 
@@ -14,7 +15,7 @@ struct DuplicateOptions {
 Outcome DuplicateObjects(Edit& edit, const DuplicateOptions& options);
 // The selected faces or vertices in their modes, else the objects. The copies stand on the
 // originals and are selected.
-Outcome DuplicateSelection(Edit& edit);
+Outcome DuplicateSelection(Edit& edit, bool comesNear = true);
 
 struct ObjectBanks;
 // The mesh becomes the replicate; three earlier ones are remembered.
