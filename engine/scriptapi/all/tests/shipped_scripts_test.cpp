@@ -277,6 +277,28 @@ TEST(ShippedTemplates, OpenWorldWalksSlideAlongWalls) {
     EXPECT_THAT(game.logged, testing::ElementsAre("1", "1"));
 }
 
+// Houses may be world objects.
+TEST(ShippedTemplates, OpenWorldWalksStopAtWorldObjects) {
+    TestGame game(Options(TestScene::Empty));
+    AddSlope(game.scene);
+    auto house = std::make_unique<Object3D>();
+    CreateBoxMesh(*house, 2, 8, 20);
+    house->x = 6;
+    TransformObjectVertices(*house);
+    AddWorldObject(game.scene, std::move(house));
+    PlayChanged(game, "open-world", "open-world-house", {{"\tLook();\n", R"(
+	Look();
+	int i;
+	if (frames == 2)
+	{
+		feet.Init(3, 0.6, 0);
+		for (i = 0; i < 100; i++) WalkOnYours(0.05, 0);
+		LOGi(feet.x > 4 && feet.x < 5);
+	}
+)"}});
+    EXPECT_THAT(game.logged, testing::ElementsAre("1"));
+}
+
 // The ground rises towards -x, up to the top of this box.
 TEST(ShippedTemplates, OpenWorldWalksLeaveLowThingsOnSlopes) {
     TestGame game(Options(TestScene::Empty));
