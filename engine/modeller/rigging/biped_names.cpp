@@ -104,10 +104,12 @@ private:
     void FindTrunk() {
         const ObjectBounds bounds = VertexBounds(object);
         const float third = (bounds.min.y * 2 + bounds.max.y) / 3;
+        // Small figures have short shoulders and hips.
+        const float leastWidth = COARSE_EPSILON * std::min(bounds.max.y - bounds.min.y, 1.0f);
         std::vector<int> branches = FindBranches(bounds);
         std::erase_if(branches, [&](int bone) {
             return std::ranges::all_of(Children(bone), [&](int child) {
-                return std::abs(Lateral(bone) - Lateral(child)) <= COARSE_EPSILON;
+                return std::abs(Lateral(bone) - Lateral(child)) <= leastWidth;
             });
         });
         const auto farthest = [&](auto fits) {

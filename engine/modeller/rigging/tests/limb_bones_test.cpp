@@ -55,9 +55,18 @@ TEST(LimbBones, StandInsideTheLimb) {
 }
 
 TEST(BipedNames, LimbsOfTheTemplate) {
-    for (const LeftSide left : {LeftSide::Positive, LeftSide::Negative}) {
+    struct Case {
+        LeftSide left;
+        float size;
+    };
+    for (const auto [left, size] : {Case{LeftSide::Positive, 1}, Case{LeftSide::Negative, 1},
+                                    Case{LeftSide::Positive, 0.001f}}) {
+        SCOPED_TRACE(size);
         Skeleton figure;
         BuildBipedTemplate(figure);
+        for (Bone& bone : figure.bones) {
+            bone.pivot = bone.pivot * size;
+        }
         Object3D mesh;
         AllocateVerticesAndFaces(mesh, CountBones(figure), 0);
         for (int i = 0; i < CountBones(figure); i++) {
