@@ -141,6 +141,21 @@ bool IsTinted(const ModelTexture& texture) {
     return ShrinkPicture(picture, width, height);
 }
 
+// It stays without pixels when it can't be read. The count is that of its picture's tints.
+void LoadPicture(ModelTexture& texture, int tintCount) {
+    ImageBuffer picture;
+    if (LoadModelPicture(texture, picture) &&
+        (!IsTinted(texture) || ShrinkTint(picture, tintCount))) {
+        texture.hasAlpha = texture.hasAlpha || IsHalfTransparent(picture);
+        ImageResizeToMultipleOf128(picture);
+        ExpandGreyImage(picture);
+        if (!picture.hasAlpha) {
+            FillImageAlpha(picture, 255);
+        }
+        texture.picture = std::move(picture);
+    }
+}
+
 } // namespace
 
 ModelImport ReadModelOrProject(std::string_view path, const ImportOptions& options) {
@@ -182,34 +197,42 @@ std::vector<const ModelNode*> SelectedNodes(const ModelImport& model) {
     return nodes;
 }
 
-void LoadSelectedPictures(ModelImport& model) {
+void LoadSelectedPictures(ModelImport& model, uint64_t room) {
+    constexpr size_t atOnce = 8; // their sizes are only known when they are decoded
     MarkUsedTextures(model);
-    std::vector<ModelTexture>& textures = model.scene.textures;
+    std::vector<ModelTexture*> used;
     std::map<std::string, int> tintCounts;
-    for (const ModelTexture& texture : textures) {
-        tintCounts[texture.path] += IsTinted(texture) ? 1 : 0;
-    }
-    ParallelFor(static_cast<int>(textures.size()), 1, [&](int first, int end) {
-        for (ModelTexture& texture : std::span(textures).subspan(first, end - first)) {
-            ImageBuffer picture;
-            if (texture.used && LoadModelPicture(texture, picture) &&
-                (!IsTinted(texture) || ShrinkTint(picture, tintCounts.at(texture.path)))) {
-                texture.hasAlpha = texture.hasAlpha || IsHalfTransparent(picture);
-                ImageResizeToMultipleOf128(picture);
-                ExpandGreyImage(picture);
-                if (!picture.hasAlpha) {
-                    FillImageAlpha(picture, 255);
-                }
-                texture.picture = std::move(picture);
-            }
+    for (ModelTexture& texture : model.scene.textures) {
+        if (texture.used) {
+            used.push_back(&texture);
+            tintCounts[texture.path] += IsTinted(texture) ? 1 : 0;
         }
-    });
-    for (const ModelTexture& texture : textures) {
-        const bool hasFile = !texture.foundPath.empty() || !texture.embedded.empty();
-        const std::string remark = "The picture \"" + texture.path + "\" can't be read.";
-        if (texture.used && hasFile && texture.picture.pixels.empty() &&
-            std::ranges::find(model.remarks, remark) == model.remarks.end()) {
-            model.remarks.push_back(remark);
+    }
+    std::set<std::string> noted;
+    const auto note = [&noted](std::vector<std::string>& list, const ModelTexture& texture) {
+        const bool isThere = !texture.foundPath.empty() || !texture.embedded.empty() ||
+                             !texture.picture.pixels.empty(); // else it is listed as missing
+        if (isThere && noted.insert(texture.path).second) {
+            list.push_back(texture.path);
+        }
+    };
+    bool isFull = false;
+    for (size_t begin = 0; begin < used.size(); begin += atOnce) {
+        const auto group = std::span(used).subspan(begin, std::min(atOnce, used.size() - begin));
+        if (!isFull) {
+            ParallelFor(static_cast<int>(group.size()), 1,
+                        [&](int i, int) { LoadPicture(*group[i], tintCounts.at(group[i]->path)); });
+        }
+        for (ModelTexture* texture : group) {
+            const uint64_t size = texture->picture.pixels.size();
+            isFull = isFull || size > room;
+            if (isFull) {
+                note(model.picturesWithoutMemory, *texture);
+                texture->picture = {};
+            } else if (size == 0) {
+                note(model.unreadablePictures, *texture);
+            }
+            room -= isFull ? 0 : size;
         }
     }
 }

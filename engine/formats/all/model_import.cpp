@@ -252,12 +252,16 @@ std::string ImportRemarksText(const ModelImport& model) {
     for (const std::string& remark : model.remarks) {
         text += remark + "\n";
     }
-    const std::vector<std::string>& missing = model.missingPictures;
-    for (size_t i = 0; i < std::min(missing.size(), listedPictures); i++) {
-        text += (i == 0 ? "These pictures are missing:\n" : "") + missing[i] + "\n";
-    }
-    if (missing.size() > listedPictures) {
-        text += "and " + std::to_string(missing.size() - listedPictures) + " more\n";
-    }
+    const auto list = [&text](const char* heading, const std::vector<std::string>& pictures) {
+        for (size_t i = 0; i < std::min(pictures.size(), listedPictures); i++) {
+            text += (i == 0 ? heading : "") + pictures[i] + "\n";
+        }
+        if (pictures.size() > listedPictures) {
+            text += "and " + std::to_string(pictures.size() - listedPictures) + " more\n";
+        }
+    };
+    list("These pictures are missing:\n", model.missingPictures);
+    list("These pictures can't be read:\n", model.unreadablePictures);
+    list("There is not enough memory for these pictures:\n", model.picturesWithoutMemory);
     return text.substr(0, text.size() - 1);
 }

@@ -37,6 +37,8 @@ struct ModelImport {
     std::string error;                          // the message when the file was refused; else empty
     std::vector<std::string> remarks;
     std::vector<std::string> missingPictures;
+    // Of those that are shown; filled when the pictures are loaded.
+    std::vector<std::string> unreadablePictures, picturesWithoutMemory;
 };
 
 // Chooses the reader by the path's ending.
@@ -48,5 +50,6 @@ ModelImport ImportModelSource(const ModelSource& source, const ImportOptions& op
 std::vector<std::string_view> ModelFileEndings();
 bool IsModelFile(std::string_view path);
 
-// One message with the remarks and the missing pictures; empty: there is nothing to say.
+// One message with the remarks and the pictures that can't be shown; empty: there is nothing to
+// say.
 std::string ImportRemarksText(const ModelImport& model);

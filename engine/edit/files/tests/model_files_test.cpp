@@ -320,6 +320,29 @@ TEST_F(ModelFiles, PicturesGetSlotsAndMissingOnesAreNamed) {
     EXPECT_TRUE(other.multiSelectMode);
 }
 
+TEST_F(ModelFiles, PicturesWithoutMemoryAreLeftOut) {
+    constexpr uint64_t loadedSize = 4 * 128 * 128;
+    const ImageBuffer picture = {std::vector<uint8_t>(4 * 4 * 4, 128), 4, 4, true};
+    std::string materials, faces = "mtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\n";
+    for (const std::string name : {"broken", "first", "second", "third", "fourth"}) {
+        ASSERT_TRUE(SaveWholeFile(Path(name + ".png"), EncodeStoredPicture(picture)));
+        materials += "newmtl " + name + "\nmap_Kd " + name + ".png\n";
+        faces += "usemtl " + name + "\nf 1 2 3\n";
+    }
+    Write("broken.png", "no picture");
+    Write("a.mtl", materials);
+    ModelImport model = ReadModelOrProject(Write("a.obj", faces));
+    SelectImportNames(model, WholeModelNames(model));
+    LoadSelectedPictures(model, 3 * loadedSize - 1);
+    EXPECT_EQ(ImportRemarksText(model),
+              "These pictures can't be read:\nbroken.png\n"
+              "There is not enough memory for these pictures:\nthird.png\nfourth.png");
+    EXPECT_EQ(std::ranges::count_if(
+                  model.scene.textures,
+                  [](const ModelTexture& texture) { return !texture.picture.pixels.empty(); }),
+              2);
+}
+
 // Half the light of 188 is 137. Exported pictures hold their tint.
 TEST_F(ModelFiles, ColoursOfGltfMaterialsTintTheirPictures) {
     const ImageBuffer light = {std::vector<uint8_t>(4 * 4 * 4, 188), 4, 4, true};
