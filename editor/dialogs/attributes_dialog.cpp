@@ -156,6 +156,7 @@ DialogFlow AttributesDialog(EditorProgram& program, int id) {
     std::vector<Field> fields =
         object->added ? AddedFields(program, mesh, attributes) : WorldFields(attributes);
     fields.insert(fields.begin(), TextField("Name:", attributes.name).Focused());
+    fields.front().control.maximum = maximumObjectName;
     const auto information = [&scene] { return BuildObjectInfoText(scene).text; };
     Form form = {
         .title = "Attributes",

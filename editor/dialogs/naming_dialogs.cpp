@@ -9,6 +9,7 @@
 DialogFlow ObjectNamesDialog(EditorProgram& program, int id) {
     std::string name = "NAME";
     Form form = {.title = "Object Names", .rows = {TextField("Name:", name).Focused()}};
+    form.rows.front().control.maximum = maximumObjectName;
     if (co_await Ask(form)) {
         RunEdit(program, id,
                 [name](Edit& edit) { return NameObjects(edit, {.name = name, .fromMenu = true}); });

@@ -10,6 +10,7 @@
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/mesh/transforms.h"
+#include "platform/basics/utf8.h"
 
 namespace {
 
@@ -59,8 +60,7 @@ void WriteHeader(const Object3D& object, MemoryWriteStream& stream) {
     WriteVec3(stream, StandingRotation(object));
     WriteInt32(stream, object.envMapped);
     std::array<uint8_t, storedNameSize> name = {};
-    std::copy_n(object.name.begin(), std::min(object.name.size(), storedNameSize - 1),
-                name.begin());
+    std::ranges::copy(CutUtf8(object.name, storedNameSize - 1), name.begin());
     WriteBytes(stream, name);
     WriteInt32(stream, object.planeCount);
     for (const Vec4& plane : object.planes) {

@@ -64,7 +64,7 @@ struct DialogControl {
     std::string_view text = {};
     DialogPlace place = {};
     int minimum = 0;               // of sliders, progress and number edits
-    int maximum = 0;               // both 0: 0 to 100, and any number for number edits
+    int maximum = 0;               // both 0: 0 to 100, or any number; of text edits: most bytes
     std::string_view columns = {}; // titles of a list's or tree's columns, with tabs between them
     bool readOnly = false;
     bool several = false;  // more than one item of a list can be chosen

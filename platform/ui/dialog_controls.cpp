@@ -178,10 +178,12 @@ private:
 };
 
 // Line breaks of pasted texts become blanks, as which the edit shows them anyway. Those at the end
-// only came along. What the program has set keeps its own: files' names may hold some.
+// only came along. What the program has set keeps its own: files' names may hold some. Letters for
+// which a limited edit has no room are not taken.
 class OneLine : public QValidator {
 public:
-    OneLine(QObject* edit, const DialogState& state) : QValidator(edit), state(state) {}
+    OneLine(QObject* edit, const DialogState& state, int mostBytes)
+        : QValidator(edit), state(state), mostBytes(mostBytes) {}
 
     State validate(QString& text, int& cursor) const override {
         if (state.silent > 0) {
@@ -203,7 +205,7 @@ public:
         for (; begin < end; begin++) {
             text[begin] = IsLineBreak(text[begin]) ? QChar(' ') : text[begin];
         }
-        return Acceptable;
+        return mostBytes > 0 && text.toUtf8().size() > mostBytes ? Invalid : Acceptable;
     }
 
 private:
@@ -213,6 +215,7 @@ private:
     }
 
     const DialogState& state;
+    int mostBytes;         // 0: any number
     mutable QString given; // by the program
 };
 
@@ -300,7 +303,7 @@ QRadioButton* MakeRadio(DialogState& state, const DialogControl& control) {
 QLineEdit* MakeEdit(DialogState& state, const DialogControl& control) {
     auto* edit = control.takesReturn ? new EnteredEdit : new QLineEdit;
     edit->setMaxLength(std::numeric_limits<int>::max());
-    edit->setValidator(new OneLine(edit, state));
+    edit->setValidator(new OneLine(edit, state, control.maximum));
     if (control.takesReturn) {
         QObject::connect(edit, &QLineEdit::returnPressed, [&state, id = control.id] {
             state.Report({.id = id, .action = ControlAction::Entered});

@@ -355,6 +355,20 @@ TEST_F(DialogTest, PastedLineBreaksBecomeBlanks) {
     EXPECT_EQ(dialog->Text(5), "oldone two\nname");
 }
 
+TEST_F(DialogTest, LimitedEditsTakeNoMoreLettersThanFit) {
+    constexpr DialogControl edit = {.id = 5, .kind = ControlKind::Edit, .maximum = 4};
+    const auto dialog = OpenDialog({.controls = std::span(&edit, 1)}, {});
+    auto* typed = QApplication::activeModalWidget()->findChild<QLineEdit*>();
+    typed->insert("\u00fcx");
+    typed->insert("\u00fc"); // two bytes
+    EXPECT_EQ(dialog->Text(5), "\u00fcx");
+    typed->insert("y");
+    EXPECT_EQ(dialog->Text(5), "\u00fcxy");
+    dialog->SetText(5, "an old name");
+    typed->backspace();
+    EXPECT_EQ(dialog->Text(5), "an old nam");
+}
+
 TEST_F(DialogTest, PicturesThatAreStillEmptyCanBeClicked) {
     constexpr DialogControl picture[] = {{5, ControlKind::Picture}};
     std::vector<int> places;
