@@ -336,32 +336,38 @@ Outcome PlacePieces(Edit& edit, BooleanWork& work) {
 // Whether all open edges of one object lie on those of the other one, as additions and subtractions
 // leave them.
 bool CloseEachOther(const VolumePair& pair, const SceneRecord& scene, const Vec3& point) {
-    constexpr float toleranceOfSize = 1e-3f;
+    constexpr float toleranceOfBorder = 1e-3f, roundingOfSize = 1e-6f;
     struct Border {
         std::vector<std::array<Vec3, 2>> edges;
         std::vector<PositionBox> boxes;
-        float tolerance = 0;
+        float size = 0; // holes may be small, and close together in a large body
     };
     std::array<Border, 2> borders;
+    float rounding = 0;
     for (int i = 0; i < 2; i++) {
         const Mesh part = DuplicateObject3D(ObjectOf(scene, i == 0 ? pair.current : pair.second));
         StandAbout(*part, point);
         BakeObjectTransform(*part);
+        std::vector<Vec3> corners;
         for (const auto& [from, to] : FindOpenEdges(*part)) {
             const Vec3 a = Position(part->vertices[from]), b = Position(part->vertices[to]);
             borders[i].edges.push_back({a, b});
             borders[i].boxes.push_back(WidenBox({a, a}, {b, b}));
+            corners.push_back(a);
         }
+        const PositionBox box = FindPositionBox(corners);
+        borders[i].size = Vec3Length(box.max - box.min);
         const ObjectBounds bounds = VertexBounds(*part);
-        borders[i].tolerance = toleranceOfSize * Vec3Length(bounds.max - bounds.min);
+        rounding = std::max(rounding, roundingOfSize * Vec3Length(bounds.max - bounds.min));
     }
-    const auto liesOn = [](const Border& border, const Border& other) {
+    const auto liesOn = [rounding](const Border& border, const Border& other) {
+        const float tolerance = toleranceOfBorder * border.size + rounding;
         const BoxTree tree = BuildBoxTree(other.boxes);
         return !border.edges.empty() && std::ranges::all_of(border.edges, [&](const auto& edge) {
             bool isNear = false;
-            ForEachFaceInBounds(tree, WidenedBox({edge[0], edge[0]}, border.tolerance), [&](int i) {
+            ForEachFaceInBounds(tree, WidenedBox({edge[0], edge[0]}, tolerance), [&](int i) {
                 const auto& [from, to] = other.edges[i];
-                isNear = isNear || DistanceToSegment(edge[0], from, to) <= border.tolerance;
+                isNear = isNear || DistanceToSegment(edge[0], from, to) <= tolerance;
             });
             return isNear;
         });

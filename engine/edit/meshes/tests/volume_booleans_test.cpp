@@ -182,6 +182,32 @@ TEST_F(VolumeBooleans, AHoleIsCutOnce) {
     }
 }
 
+// Two holes of 2 cm, 6 cm apart, in a wall of 100 m. The pipes that make them are open.
+TEST_F(VolumeBooleans, HolesOfLargeBodiesLieCloseTogether) {
+    const auto add = [&](float side, float height, float x) {
+        auto mesh = std::make_unique<Object3D>();
+        CreateBoxMesh(*mesh, side, height, side);
+        std::erase_if(mesh->faces, [&](const ObjectFace& face) {
+            const auto [a, b, c] = FaceCorners(*mesh, face);
+            return side < height && a.y == b.y && b.y == c.y;
+        });
+        ComputeVertexNormals(*mesh);
+        InvertFaceOrientationAndNormals(*mesh);
+        mesh->status = solidStatus;
+        PutObject(*mesh, {{x, 0, 0}, {}});
+        return AddWorldObject(scene, std::move(mesh));
+    };
+    const Operation subtract = [](Edit& run) {
+        return BooleanOperation(run, {.kind = VolumeBoolean::Sub});
+    };
+    const int wall = add(100, 1, 0);
+    for (const float x : {0.0f, 0.06f}) {
+        Select(wall, add(0.02f, 1.01f, x));
+        EXPECT_TRUE(IsDone(RunToEnd(edit, subtract)));
+        EXPECT_EQ(RunToEnd(edit, subtract).kind, OutcomeKind::Refused) << "it is its hole's wall";
+    }
+}
+
 // The ghost ends where the cube did before it was pulled to the right.
 TEST_F(VolumeBooleans, GhostsOfPulledObjectsCutNothing) {
     const int first = AddCube({100, 0, 0}, solidStatus), second = AddCube({102, 2, 2}, solidStatus);
