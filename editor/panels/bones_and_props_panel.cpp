@@ -86,7 +86,7 @@ Outcome PlaceGrownNodes(Edit& edit, GrownNodes& grown) {
     if (grown.growth == BoneGrowth::Cancelled) {
         return Cancelled();
     }
-    ReplaceMesh(edit.scene, grown.object, std::move(grown.mesh));
+    ReplaceMesh(edit.scene, grown.object, std::move(grown.mesh), ShapeIs::Same);
     edit.scene.worldStates[grown.object.index].boneList =
         std::make_unique<Skeleton>(std::move(grown.nodes));
     return Done();

@@ -245,8 +245,7 @@ Outcome SeparateNode(const FigureEdit& figure) {
     }
     SceneRecord& scene = figure.edit.scene;
     *figure.nodes = std::move(separated.restBones);
-    figure.mesh.booleanSource = nullptr; // it still has the part
-    ReplaceMesh(scene, figure.object, std::move(separated.rest));
+    ReplaceMesh(scene, figure.object, std::move(separated.rest), ShapeIs::Other);
     const std::optional<ObjectRef> part = AddNewObject(scene, false, std::move(separated.part));
     if (!part) {
         return TooManyObjects(false);

@@ -360,7 +360,7 @@ Outcome StoreSculptObject(Edit& edit, ObjectId source, std::unique_ptr<Object3D>
     const bool losesKeys = !old.keys.empty() && object->keys.empty();
     const Mat4 intoOld = Chained(ShiftMatrix(place.position), Inverted(StandingPlacement(old)));
     BakeMatricesIntoObject(*object, intoOld, intoOld);
-    ReplaceMesh(edit.scene, *target, std::move(object));
+    ReplaceMesh(edit.scene, *target, std::move(object), ShapeIs::Other);
     MovePivot(edit, *target, place);
     return losesKeys ? DoneWithMessage("The object was cut, so its vertex keys are gone.") : Done();
 }

@@ -279,7 +279,7 @@ void Sculpt(MousePass& pass, SculptStroke& stroke, ObjectRef object, const Brush
     std::unique_ptr<Object3D> divided = SculptNodes(stroke.surface, ObjectOf(pass.scene, object),
                                                     footprint, brush, touch, stroke.meanPerimeter);
     if (divided != nullptr) {
-        ReplaceMesh(pass.scene, object, std::move(divided));
+        ReplaceMesh(pass.scene, object, std::move(divided), ShapeIs::Other);
         MeasureSculpted(pass, stroke, ObjectOf(pass.scene, object), brush);
     }
     stroke.frames += brush.fadeMode != 0 ? touch.frames : 0;

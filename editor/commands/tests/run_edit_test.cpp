@@ -60,7 +60,8 @@ TEST_F(RunEditTest, UndoBringsBackWhateverAnEditChanged) {
         {"another order", [](SceneRecord& scene) { MoveObjectInTable(scene, Sample::tag, 0); }},
         {"another mesh",
          [](SceneRecord& scene) {
-             ReplaceMesh(scene, Sample::crate, DuplicateObject3D(ObjectOf(scene, Sample::ground)));
+             ReplaceMesh(scene, Sample::crate, DuplicateObject3D(ObjectOf(scene, Sample::ground)),
+                         ShapeIs::Other);
          }},
         {"a pose",
          [](SceneRecord& scene) {
@@ -192,7 +193,7 @@ TEST_F(RunEditTest, LongWorkIsOneStepAndCancellingFreesTheEditorAtOnce) {
             copy.faces.resize(copy.faces.size() / 2);
             return DuplicateObject3D(copy);
         };
-        return RebuildMeshesLater(edit, Targets(edit.scene), build, "Halving...");
+        return RebuildMeshesLater(edit, Targets(edit.scene), ShapeIs::Same, build, "Halving...");
     };
     const int faces = FaceCount(Mesh(Sample::ball));
     std::vector<OutcomeKind> ends;

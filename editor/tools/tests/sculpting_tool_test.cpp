@@ -17,7 +17,7 @@ protected:
         CreateSphereMeshClosed(*ball, 1.5f, 48);
         ComputeVertexNormals(*ball);
         SetAllFaceTextures(*ball, whiteTexture);
-        ReplaceMesh(Scene(), left, std::move(ball));
+        ReplaceMesh(Scene(), left, std::move(ball), ShapeIs::Other);
         MakeCurrent(Scene(), left);
         Frame();
         ResetUndoHistory(program);
@@ -61,7 +61,7 @@ TEST_F(SculptingToolTest, OtherObjectsLeaveTheBrushItsSize) {
 TEST_F(SculptingToolTest, InTheMiddleOfALargeFaceItSaysWhyNothingMoves) {
     auto box = std::make_unique<Object3D>();
     CreateBoxMesh(*box, 2, 2, 2);
-    ReplaceMesh(Scene(), left, std::move(box));
+    ReplaceMesh(Scene(), left, std::move(box), ShapeIs::Other);
     Click({0, 0, 0});
     EXPECT_TRUE(UndoStepIds(program).empty());
     EXPECT_NE(program.statusTip.statusTipText, "");

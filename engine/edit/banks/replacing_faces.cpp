@@ -42,7 +42,7 @@ Outcome PlaceResult(Edit& edit, ObjectRef object, Mesh mesh, std::string_view ti
     if (mesh == nullptr) {
         return NothingToDo();
     }
-    ReplaceMesh(edit.scene, object, std::move(mesh));
+    ReplaceMesh(edit.scene, object, std::move(mesh), ShapeIs::Other);
     return Done(tip);
 }
 

@@ -59,7 +59,7 @@ Outcome ReplaceObjects(Edit& edit, Stock stock, ReplaceHeight height) {
         }
         ResetFaceMarks(*mesh);
         FollowRoot(*mesh, SkeletonOf(scene, object));
-        ReplaceMesh(scene, object, std::move(mesh));
+        ReplaceMesh(scene, object, std::move(mesh), ShapeIs::Other);
         ObjectOf(scene, object).lod = nullptr; // it shows the old shape
         TakeBooleanSource(ObjectOf(scene, object), *source);
         PutObject(ObjectOf(scene, object), place);

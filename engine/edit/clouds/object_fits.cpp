@@ -256,7 +256,7 @@ Outcome PlaceAlignedScans(Edit& edit, const std::vector<ObjectRef>& objects, con
         if (motion != Mat4()) {
             TransformShape(edit, objects[i], motion); // its bones go along
         }
-        ReplaceMesh(edit.scene, objects[i], std::move(aligned.scans[i]));
+        ReplaceMesh(edit.scene, objects[i], std::move(aligned.scans[i]), ShapeIs::Same);
     }
     PlaceObjects(edit, moves);
     return DoneWithFits(aligned.failed, objects.size());

@@ -13,12 +13,12 @@ namespace {
 
 using Meshes = std::vector<std::unique_ptr<Object3D>>;
 
-Outcome PlaceMeshes(Edit& edit, const std::vector<ObjectRef>& objects, Meshes& meshes,
-                    std::string_view tip) {
+Outcome PlaceMeshes(Edit& edit, const std::vector<ObjectRef>& objects, ShapeIs shape,
+                    Meshes& meshes, std::string_view tip) {
     bool replacedAny = false;
     for (size_t i = 0; i < objects.size(); i++) {
         if (meshes[i] != nullptr) {
-            ReplaceMesh(edit.scene, objects[i], std::move(meshes[i]));
+            ReplaceMesh(edit.scene, objects[i], std::move(meshes[i]), shape);
             replacedAny = true;
         }
     }
@@ -117,8 +117,8 @@ Outcome ChangeObjects(Edit& edit, const std::vector<ObjectRef>& objects,
     return objects.empty() ? NothingToDo() : Done(tip);
 }
 
-Outcome RebuildMeshes(Edit& edit, const std::vector<ObjectRef>& objects, const MeshBuilder& build,
-                      std::string_view tip) {
+Outcome RebuildMeshes(Edit& edit, const std::vector<ObjectRef>& objects, ShapeIs shape,
+                      const MeshBuilder& build, std::string_view tip) {
     if (Outcome checked = CheckOwnMeshes(edit.scene, objects); !IsDone(checked)) {
         return checked;
     }
@@ -126,10 +126,10 @@ Outcome RebuildMeshes(Edit& edit, const std::vector<ObjectRef>& objects, const M
     for (std::unique_ptr<Object3D>& mesh : meshes) {
         mesh = BuildWithKeys(*mesh, build);
     }
-    return PlaceMeshes(edit, objects, meshes, tip);
+    return PlaceMeshes(edit, objects, shape, meshes, tip);
 }
 
-Outcome RebuildMeshesLater(Edit& edit, const std::vector<ObjectRef>& objects,
+Outcome RebuildMeshesLater(Edit& edit, const std::vector<ObjectRef>& objects, ShapeIs shape,
                            const LongMeshBuilder& build, std::string_view caption) {
     if (Outcome checked = CheckOwnMeshes(edit.scene, objects); !IsDone(checked)) {
         return checked;
@@ -140,8 +140,8 @@ Outcome RebuildMeshesLater(Edit& edit, const std::vector<ObjectRef>& objects,
                 BuildWithKeys(*meshes[i], [&](Object3D& copy) { return build(copy, control); });
         }
     };
-    const auto place = [objects](Edit& later, Meshes& meshes) {
-        return PlaceMeshes(later, objects, meshes, {});
+    const auto place = [objects, shape](Edit& later, Meshes& meshes) {
+        return PlaceMeshes(later, objects, shape, meshes, {});
     };
     return Later(caption, CopyMeshes(edit.scene, objects), compute, place);
 }

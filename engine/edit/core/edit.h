@@ -55,10 +55,10 @@ Outcome ChangeObjects(Edit& edit, const std::vector<ObjectRef>& objects,
 // `build` gets a copy of each mesh, which it may spoil, and gives the one for its place (see
 // ReplaceMesh); null: that object stays. Refused when all stay.
 using MeshBuilder = std::function<std::unique_ptr<Object3D>(Object3D& copy)>;
-Outcome RebuildMeshes(Edit& edit, const std::vector<ObjectRef>& objects, const MeshBuilder& build,
-                      std::string_view tip = {});
+Outcome RebuildMeshes(Edit& edit, const std::vector<ObjectRef>& objects, ShapeIs shape,
+                      const MeshBuilder& build, std::string_view tip = {});
 
 // The same as long work. `build` outlives the caller: capture by value.
 using LongMeshBuilder = std::function<std::unique_ptr<Object3D>(Object3D& copy, JobControl&)>;
-Outcome RebuildMeshesLater(Edit& edit, const std::vector<ObjectRef>& objects,
+Outcome RebuildMeshesLater(Edit& edit, const std::vector<ObjectRef>& objects, ShapeIs shape,
                            const LongMeshBuilder& build, std::string_view caption);

@@ -98,7 +98,8 @@ int CopyFaceMarksToTags(Object3D& mesh) {
     return selected;
 }
 
-void ReplaceMesh(SceneRecord& scene, ObjectRef object, std::unique_ptr<Object3D> mesh) {
+void ReplaceMesh(SceneRecord& scene, ObjectRef object, std::unique_ptr<Object3D> mesh,
+                 ShapeIs shape) {
     Object3D& old = ObjectOf(scene, object);
     CopyObjectHeader(*mesh, old);
     PutObjectWhere(*mesh, old); // also if a script has scaled it
@@ -107,7 +108,7 @@ void ReplaceMesh(SceneRecord& scene, ObjectRef object, std::unique_ptr<Object3D>
     if (mesh->lod == nullptr) {
         mesh->lod = std::move(old.lod);
     }
-    if (mesh->booleanSource == nullptr) {
+    if (shape == ShapeIs::Same && mesh->booleanSource == nullptr) {
         mesh->booleanSource = std::move(old.booleanSource);
     }
     mesh->changed = true;

@@ -39,9 +39,15 @@ int CopyFaceMarksToTags(Object3D& mesh);
 
 // ---- Results
 
+// Whether an edit leaves the surface where it was: faces that are only divided, joined, mapped or
+// painted anew do. Else the object no longer keeps the whole that "Add Boolean" has cut it from,
+// which would go on cutting for it.
+enum class ShapeIs { Same, Other };
+
 // The new mesh takes over the old one's name, place, status, text, group, lights and planes. It is
 // smooth where the old one was.
-void ReplaceMesh(SceneRecord& scene, ObjectRef object, std::unique_ptr<Object3D> mesh);
+void ReplaceMesh(SceneRecord& scene, ObjectRef object, std::unique_ptr<Object3D> mesh,
+                 ShapeIs shape);
 
 // It joins the current group and becomes the current object. Nothing: the table is full.
 [[nodiscard]] std::optional<ObjectRef> AddNewObject(SceneRecord& scene, bool added,

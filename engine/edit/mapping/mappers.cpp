@@ -405,7 +405,7 @@ Outcome TessellateMaps(Edit& edit) {
     JournalLine(edit, "TESSELATECOOMAP");
     bool isTooLarge = false;
     Outcome outcome = RebuildMeshes(
-        edit, Targets(edit.scene),
+        edit, Targets(edit.scene), ShapeIs::Same,
         [&](Object3D& mesh) {
             std::unique_ptr<Object3D> result = TessellateMapCoordinates(mesh);
             isTooLarge = isTooLarge || result == nullptr;

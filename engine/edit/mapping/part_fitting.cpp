@@ -144,5 +144,6 @@ Outcome FitFaceGroupsByTextureEdges(Edit& edit) {
         FitParts(copy, pictures, control);
         return DuplicateObject3D(copy);
     };
-    return RebuildMeshesLater(edit, SingleTarget(edit.scene), fit, "Fitting Parts...");
+    return RebuildMeshesLater(edit, SingleTarget(edit.scene), ShapeIs::Other, fit,
+                              "Fitting Parts...");
 }

@@ -94,7 +94,8 @@ Outcome LinearizeAddedObjects(Edit& edit, WeldedFaces faces) {
         [](Edit& later, std::vector<Welding>& all) {
             for (Welding& welding : all) {
                 if (welding.mesh != nullptr) {
-                    ReplaceMesh(later.scene, welding.object, std::move(welding.mesh));
+                    ReplaceMesh(later.scene, welding.object, std::move(welding.mesh),
+                                ShapeIs::Same);
                 }
             }
             return Done();

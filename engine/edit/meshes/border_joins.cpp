@@ -168,8 +168,7 @@ Outcome JunctionFaces(Edit& edit, JunctionSource sourceKind) {
     if (!AddNewObject(scene, current->added, std::move(band))) {
         return TooManyObjects(current->added);
     }
-    ObjectOf(scene, *current).booleanSource = nullptr; // it still has the replaced faces
-    ReplaceMesh(scene, *current, std::move(rest));
+    ReplaceMesh(scene, *current, std::move(rest), ShapeIs::Other);
     if (toSecond) {
         static_cast<SceneSelection&>(scene) = selection;
     } else {

@@ -55,11 +55,10 @@ Outcome PlaceFusion(Edit& edit, FusionWork& work) {
     if (AddWorldObject(scene, std::move(junction)) < 0) {
         return TooManyObjects(false);
     }
-    for (const ObjectRef object : work.objects) {
-        ObjectOf(scene, object).booleanSource = nullptr; // it still has the absorbed faces
-    }
-    ReplaceMesh(scene, work.objects[0], Finished(std::move(fusion.first), work.isOutward[0]));
-    ReplaceMesh(scene, work.objects[1], Finished(std::move(fusion.second), work.isOutward[1]));
+    ReplaceMesh(scene, work.objects[0], Finished(std::move(fusion.first), work.isOutward[0]),
+                ShapeIs::Other);
+    ReplaceMesh(scene, work.objects[1], Finished(std::move(fusion.second), work.isOutward[1]),
+                ShapeIs::Other);
     return Done("FUSION MERGE");
 }
 

@@ -57,9 +57,7 @@ Outcome CutLocally(Edit& edit, bool twice) {
             }
         }
         for (int i = 0; i < count; i++) {
-            // It still has what was cut away.
-            ObjectOf(later.scene, work.objects[i]).booleanSource = nullptr;
-            ReplaceMesh(later.scene, work.objects[i], std::move(work.results[i]));
+            ReplaceMesh(later.scene, work.objects[i], std::move(work.results[i]), ShapeIs::Other);
         }
         JournalLine(later, work.twice ? "CUT LOCAL TWICE" : "CUT LOCAL");
         return Done("CUT LOCAL");
@@ -69,8 +67,8 @@ Outcome CutLocally(Edit& edit, bool twice) {
 
 Outcome RemoveRedundantFaces(Edit& edit) {
     const Outcome outcome = RebuildMeshes(
-        edit, SingleTarget(edit.scene), [](Object3D& copy) { return RemoveCrossedFaces(copy); },
-        "REDONDANT");
+        edit, SingleTarget(edit.scene), ShapeIs::Other,
+        [](Object3D& copy) { return RemoveCrossedFaces(copy); }, "REDONDANT");
     if (IsDone(outcome)) {
         JournalLine(edit, "REDONDANT");
     }

@@ -145,8 +145,8 @@ Outcome AddBridge(Edit& edit, const Object3D& mesh, bool added) {
 // ---- Faces
 
 // The current object, outside a multiple selection. Its faces' tags are 1 where they are selected.
-Outcome RebuildFromFaces(Edit& edit, std::string_view line, const LongMeshBuilder& build,
-                         std::string_view tip) {
+Outcome RebuildFromFaces(Edit& edit, std::string_view line, ShapeIs shape,
+                         const LongMeshBuilder& build, std::string_view tip) {
     const std::vector<ObjectRef> target = SingleTarget(edit.scene);
     if (target.empty()) {
         return NothingToDo();
@@ -163,7 +163,8 @@ Outcome RebuildFromFaces(Edit& edit, std::string_view line, const LongMeshBuilde
         }
         return build(mesh, control);
     };
-    return Then(edit, RebuildMeshesLater(edit, target, buildTagged, std::string(tip) + "..."),
+    return Then(edit,
+                RebuildMeshesLater(edit, target, shape, buildTagged, std::string(tip) + "..."),
                 [tip](Edit&, const Outcome&) { return Done(tip); });
 }
 
@@ -279,7 +280,7 @@ Outcome MergeVerticesToSingle(Edit& edit, const MergeOptions& options) {
     if (!MoveToMiddle(*mesh, !options.keepsMap)) {
         return Refused(selectVerticesMessage);
     }
-    return RebuildMeshes(edit, {object}, [](Object3D& copy) {
+    return RebuildMeshes(edit, {object}, ShapeIs::Other, [](Object3D& copy) {
         for (ObjectFace& face : copy.faces) {
             face.mark = 0; // else only the selected ones are welded
         }
@@ -298,7 +299,7 @@ Outcome SplitSelectedEdges(Edit& edit) {
         return Refused(selectVerticesMessage);
     }
     JournalLine(edit, "VERTICES SPLIT");
-    return RebuildMeshes(edit, CurrentTarget(edit.scene), [](Object3D& copy) {
+    return RebuildMeshes(edit, CurrentTarget(edit.scene), ShapeIs::Same, [](Object3D& copy) {
         for (ObjectVertex& vertex : copy.vertices) {
             vertex.tag = vertex.keyFlag;
         }
@@ -349,7 +350,7 @@ Outcome AlphaTessellateFaces(Edit& edit, bool high) {
         SlotPictures pictures(*textures);
         return CutOutUnseen(mesh, passes, pictures, control);
     };
-    return RebuildFromFaces(edit, high ? "ALPHATESSHIGH" : "ALPHATESS", build,
+    return RebuildFromFaces(edit, high ? "ALPHATESSHIGH" : "ALPHATESS", ShapeIs::Other, build,
                             "ALPHA TESS FACE(S)");
 }
 
@@ -380,7 +381,7 @@ Outcome MergeGroup(Edit& edit) {
         return NothingToDo();
     }
     return RebuildFromFaces(
-        edit, {},
+        edit, {}, ShapeIs::Same,
         [](Object3D& mesh, JobControl&) {
             return MergeCloseVertices(mesh, TINY_EPSILON, anyMapDistance, true);
         },

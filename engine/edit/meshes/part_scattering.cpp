@@ -176,7 +176,7 @@ Outcome SetToCalculated(Edit& edit) {
     if (edit.scene.multiSelectMode) {
         return SetPivots(edit, Pivot::Origin);
     }
-    return RebuildMeshes(edit, CurrentTarget(edit.scene), [](Object3D& mesh) {
+    return RebuildMeshes(edit, CurrentTarget(edit.scene), ShapeIs::Other, [](Object3D& mesh) {
         return SnapMeshToEdgeGrid(mesh) ? DuplicateObject3D(mesh) : nullptr;
     });
 }

@@ -300,8 +300,8 @@ Outcome PlacePieces(Edit& edit, BooleanWork& work) {
             return TooManyObjects(false);
         }
         GiveBelongings(scene, {false, added}, CopyBelongings(scene, first.object));
-        ObjectOf(scene, first.object).booleanSource = nullptr;
-        ReplaceMesh(scene, first.object, Finished(std::move(first.piece), first.isInward));
+        ReplaceMesh(scene, first.object, Finished(std::move(first.piece), first.isInward),
+                    ShapeIs::Other);
         ParseAllNameTags(scene);
     } else {
         const int status = ObjectOf(scene, first.object).status;
@@ -317,8 +317,7 @@ Outcome PlacePieces(Edit& edit, BooleanWork& work) {
                 mesh->booleanSource =
                     GhostOf(old).shape != nullptr ? std::move(old.booleanSource) : MakeGhost(old);
             }
-            old.booleanSource = nullptr;
-            ReplaceMesh(scene, operand.object, std::move(mesh));
+            ReplaceMesh(scene, operand.object, std::move(mesh), ShapeIs::Other);
             if (options.kind == VolumeBoolean::Sub) {
                 ObjectOf(scene, operand.object).status = status; // both are walls of one body now
             }

@@ -235,6 +235,6 @@ Outcome MakeFitToCloseVertices(Edit& edit) {
 
 Outcome CollapseSmallFaces(Edit& edit) {
     const float distance = edit.bench.shares.Get<MergeSettings>().mergeDistance;
-    return RebuildMeshes(edit, CurrentTarget(edit.scene),
+    return RebuildMeshes(edit, CurrentTarget(edit.scene), ShapeIs::Other,
                          [distance](Object3D& mesh) { return WithoutSmallFaces(mesh, distance); });
 }

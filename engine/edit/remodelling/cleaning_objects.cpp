@@ -28,7 +28,7 @@ Outcome PlaceCleaned(Edit& edit, std::vector<Cleaning>& cleanings, bool deletesE
     std::vector<ObjectRef> emptied;
     for (Cleaning& cleaning : cleanings) {
         if (cleaning.mesh != nullptr) {
-            ReplaceMesh(edit.scene, cleaning.object, std::move(cleaning.mesh));
+            ReplaceMesh(edit.scene, cleaning.object, std::move(cleaning.mesh), ShapeIs::Same);
         } else if (!cleaning.object.added) {
             emptied.push_back(cleaning.object);
         }
@@ -46,7 +46,7 @@ Outcome EpurateObjects(Edit& edit, int scale) {
     const Remodel clean = [scale](Object3D& copy) {
         return CleanFacesAtScale(copy, static_cast<float>(scale));
     };
-    return RemodelObjects(edit, Targets(edit.scene), clean, "O.E.F.");
+    return RemodelObjects(edit, Targets(edit.scene), ShapeIs::Other, clean, {"O.E.F."});
 }
 
 Outcome EliminateDegeneratedFaces(Edit& edit, bool fromMenu) {
@@ -100,7 +100,7 @@ Outcome CleanBuggyFacesOfSelection(Edit& edit) {
         const bool lostAny = cleaned != nullptr && FaceCount(*cleaned) < FaceCount(copy);
         return lostAny ? std::move(cleaned) : nullptr;
     };
-    return RemodelObjects(edit, Targets(edit.scene), clean, "BUGGY FACES DEGEN");
+    return RemodelObjects(edit, Targets(edit.scene), ShapeIs::Same, clean, {"BUGGY FACES DEGEN"});
 }
 
 Outcome RemoveDegenerateFaceArtefacts(Edit& edit) {
@@ -125,5 +125,5 @@ Outcome RebuildObject(Edit& edit, bool fromMenu) {
         // Faces on both sides of a break in the map stay apart.
         return welded != nullptr ? CleanFaces(*SplitPlanarMapRegions(*welded)) : nullptr;
     };
-    return RemodelObjects(edit, CurrentTarget(edit.scene), rebuild, "RE-BUILD");
+    return RemodelObjects(edit, CurrentTarget(edit.scene), ShapeIs::Same, rebuild, {"RE-BUILD"});
 }

@@ -169,7 +169,7 @@ Outcome ReplaceByDetailLevels(Edit& edit, const ReplaceByDetailOptions& options)
         if (!MayHaveLevel(mesh) || mesh.lod == nullptr) {
             continue;
         }
-        ReplaceMesh(scene, object, std::move(mesh.lod));
+        ReplaceMesh(scene, object, std::move(mesh.lod), ShapeIs::Other);
         replacedAny = true;
         const Object3D& replaced = ObjectOf(scene, object);
         if (options.newPercent > 0 &&

@@ -96,7 +96,7 @@ Outcome RandomizeObjects(Edit& edit, float strength) {
 
 Outcome NormalizeObject(Edit& edit) {
     JournalLine(edit, "NORMALIZE");
-    return RebuildMeshes(edit, SingleTarget(edit.scene), [](Object3D& copy) {
+    return RebuildMeshes(edit, SingleTarget(edit.scene), ShapeIs::Other, [](Object3D& copy) {
         std::unique_ptr<Object3D> sphere = ProjectVerticesOnSphere(copy);
         ComputeVertexNormals(*sphere);
         return sphere;
@@ -105,7 +105,7 @@ Outcome NormalizeObject(Edit& edit) {
 
 Outcome InvertRadii(Edit& edit) {
     JournalLine(edit, "NORMALIZE NEGATIVE");
-    return RebuildMeshes(edit, SingleTarget(edit.scene), [](Object3D& copy) {
+    return RebuildMeshes(edit, SingleTarget(edit.scene), ShapeIs::Other, [](Object3D& copy) {
         std::unique_ptr<Object3D> inverted = DuplicateObjectFlipped(copy);
         float least = INFINITY, most = 0;
         for (const ObjectVertex& vertex : inverted->vertices) {

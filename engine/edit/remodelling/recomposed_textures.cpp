@@ -50,6 +50,6 @@ Outcome CombineWithTexture(Edit& edit, const CombineOptions& options) {
 }
 
 Outcome RegroupByTextures(Edit& edit) {
-    return RebuildMeshes(edit, Targets(edit.scene),
+    return RebuildMeshes(edit, Targets(edit.scene), ShapeIs::Same,
                          [](Object3D& copy) { return RegroupFacesByTexture(copy); });
 }

@@ -58,7 +58,7 @@ Outcome ReduceObjects(Edit& edit, const ReduceOptions& options) {
         const bool isSmaller = reduced != nullptr && FaceCount(*reduced) < FaceCount(copy);
         return isSmaller ? std::move(reduced) : nullptr;
     };
-    return Then(edit, RemodelObjects(edit, objects, remodel, reduction.line),
+    return Then(edit, RemodelObjects(edit, objects, ShapeIs::Other, remodel, {reduction.line}),
                 [start](Edit&, Outcome outcome) {
                     const std::chrono::duration<double> time =
                         std::chrono::steady_clock::now() - start;

@@ -20,8 +20,8 @@ std::unique_ptr<Object3D> RemodelSelectedFaces(const Object3D& mesh, const Remod
     return rest;
 }
 
-Outcome RemodelObjects(Edit& edit, const std::vector<ObjectRef>& objects, const Remodel& remodel,
-                       const std::string& tip, const std::string& caption) {
+Outcome RemodelObjects(Edit& edit, const std::vector<ObjectRef>& objects, ShapeIs shape,
+                       const Remodel& remodel, const RemodelTexts& texts) {
     const auto build = [remodel](Object3D& copy, JobControl&) -> std::unique_ptr<Object3D> {
         std::unique_ptr<Object3D> result = remodel(copy);
         if (result == nullptr || result->faces.empty()) {
@@ -31,8 +31,9 @@ Outcome RemodelObjects(Edit& edit, const std::vector<ObjectRef>& objects, const 
         return result;
     };
     return Then(edit,
-                RebuildMeshesLater(edit, objects, build, caption.empty() ? tip + "..." : caption),
-                [tip](Edit&, const Outcome&) { return Done(tip); });
+                RebuildMeshesLater(edit, objects, shape, build,
+                                   texts.caption.empty() ? texts.tip + "..." : texts.caption),
+                [tip = texts.tip](Edit&, const Outcome&) { return Done(tip); });
 }
 
 void ClearMeshSelection(Object3D& mesh) {

@@ -14,9 +14,12 @@ using Remodel = std::function<std::unique_ptr<Object3D>(Object3D& copy)>;
 std::unique_ptr<Object3D> RemodelSelectedFaces(const Object3D& mesh, const Remodel& remodel);
 
 // Remodels each object as long work. Nothing is selected in the results. An object stays as it is
-// when no face would be left, and clouds of points do. The caption is that of the progress; empty:
-// made of the tip.
-Outcome RemodelObjects(Edit& edit, const std::vector<ObjectRef>& objects, const Remodel& remodel,
-                       const std::string& tip, const std::string& caption = {});
+// when no face would be left, and clouds of points do.
+struct RemodelTexts {
+    std::string tip;
+    std::string caption = {}; // of the progress; empty: made of the tip
+};
+Outcome RemodelObjects(Edit& edit, const std::vector<ObjectRef>& objects, ShapeIs shape,
+                       const Remodel& remodel, const RemodelTexts& texts);
 
 void ClearMeshSelection(Object3D& mesh);

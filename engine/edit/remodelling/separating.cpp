@@ -37,9 +37,7 @@ std::optional<Parts> SplitCurrentObject(const SceneRecord& scene) {
 }
 
 void KeepRest(SceneRecord& scene, Parts& parts) {
-    // The whole that an addition cut it from would go on cutting where the faces were.
-    ObjectOf(scene, parts.object).booleanSource = nullptr;
-    ReplaceMesh(scene, parts.object, std::move(parts.rest));
+    ReplaceMesh(scene, parts.object, std::move(parts.rest), ShapeIs::Other);
     CheckPlanesRole(ObjectOf(scene, parts.object));
 }
 

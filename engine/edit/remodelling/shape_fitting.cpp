@@ -96,7 +96,7 @@ Outcome ReplaceFacesByBox(Edit& edit, bool isOriented) {
     }
     const bool isInsideOut = IsStoredInsideOut(edit.scene, target.front());
     const bool isFigure = IsFigure(edit.scene, target.front());
-    return RebuildMeshes(edit, target, [&](Object3D& copy) {
+    return RebuildMeshes(edit, target, ShapeIs::Other, [&](Object3D& copy) {
         for (ObjectFace& face : copy.faces) {
             face.tag = face.mark != 0 ? 1 : 0;
         }

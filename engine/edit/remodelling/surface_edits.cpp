@@ -103,7 +103,7 @@ Outcome SymetrizeObject(Edit& edit, int axis) {
     if (Outcome checked = LeaveOutFigures(edit.scene, target, "symetrize"); !IsDone(checked)) {
         return checked;
     }
-    return RebuildMeshes(edit, target, [axis](Object3D& copy) -> std::unique_ptr<Object3D> {
+    const auto symetrize = [axis](Object3D& copy) -> std::unique_ptr<Object3D> {
         std::unique_ptr<Object3D> half = TakeUpperHalf(copy, axis);
         if (half == nullptr) {
             return nullptr;
@@ -121,7 +121,8 @@ Outcome SymetrizeObject(Edit& edit, int axis) {
         MergeObjectInto(*half, mirrored.get());
         ComputeVertexNormals(*half);
         return half;
-    });
+    };
+    return RebuildMeshes(edit, target, ShapeIs::Other, symetrize);
 }
 
 Outcome CompleteThicknessOf(Edit& edit, int axis, bool isRounded) {
@@ -138,8 +139,8 @@ Outcome CompleteThicknessOf(Edit& edit, int axis, bool isRounded) {
         }
         return body;
     };
-    return RemodelObjects(edit, SingleTarget(edit.scene), complete, "COMPLETE THICKNESS /" + letter,
-                          "Thickness...");
+    return RemodelObjects(edit, SingleTarget(edit.scene), ShapeIs::Other, complete,
+                          {"COMPLETE THICKNESS /" + letter, "Thickness..."});
 }
 
 float CullSignOf(const SceneRecord& scene) {
@@ -155,7 +156,8 @@ Outcome DeleteUnseen(Edit& edit, const std::vector<Mat4>& views, bool hasSides,
         return DeleteUnseenFaces(copy, views, cullSign, &control) ? DuplicateObject3D(copy)
                                                                   : nullptr;
     };
-    return Then(edit, RebuildMeshesLater(edit, SingleTarget(edit.scene), build, "..."),
+    return Then(edit,
+                RebuildMeshesLater(edit, SingleTarget(edit.scene), ShapeIs::Other, build, "..."),
                 [tip](Edit&, const Outcome&) { return Done(tip); });
 }
 

@@ -181,7 +181,8 @@ Outcome ComposeTexture(Edit& edit) {
         }
         return result;
     };
-    return RemeshTexturedLater(edit, target[0], compose, {.tip = "RE-COMPOSE TEXTURE"});
+    return RemeshTexturedLater(edit, target[0], compose,
+                               {.tip = "RE-COMPOSE TEXTURE", .shape = ShapeIs::Same});
 }
 
 Outcome MapFromSecondObject(Edit& edit) {
@@ -196,7 +197,7 @@ Outcome MapFromSecondObject(Edit& edit) {
     const auto map = [source](Object3D& copy, JobControl& control) {
         return ProjectMaps(*source, copy, ProjectedLook::MapOnly, &control);
     };
-    return RebuildMeshesLater(edit, target, map, "Mapping...");
+    return RebuildMeshesLater(edit, target, ShapeIs::Same, map, "Mapping...");
 }
 
 Outcome Topologize(Edit& edit) {

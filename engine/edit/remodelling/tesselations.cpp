@@ -21,13 +21,15 @@ namespace {
 struct TesselationText {
     const char *keyword, *tip;
     bool hasAmount = false;
+    ShapeIs shape = ShapeIs::Same;
 };
 
-constexpr TesselationText tesselationTexts[] = {{"TESSELATE", "TESSELATE"},
-                                                {"TESSELATE2X", "TESSELATE 2X"},
-                                                {"TESSELATELENGTH", "TESSELATE LENGTH", true},
-                                                {"TESSELATEROUND", "TESSELATE ROUND", true},
-                                                {"RTPATCH", "RTPATCH"}};
+constexpr TesselationText tesselationTexts[] = {
+    {"TESSELATE", "TESSELATE"},
+    {"TESSELATE2X", "TESSELATE 2X"},
+    {"TESSELATELENGTH", "TESSELATE LENGTH", true},
+    {"TESSELATEROUND", "TESSELATE ROUND", true, ShapeIs::Other},
+    {"RTPATCH", "RTPATCH", false, ShapeIs::Other}};
 
 std::unique_ptr<Object3D> Divide(Object3D& mesh, const TesselateOptions& options) {
     const float amount = options.amount;
@@ -82,8 +84,8 @@ Outcome TesselateObjects(Edit& edit, const TesselateOptions& options) {
         return copy.faces.empty() ? nullptr : Divide(copy, options);
     };
     return RemodelObjects(edit, takesWhole ? Targets(edit.scene) : CurrentTarget(edit.scene),
-                          takesWhole ? OnWhole(divide) : divide,
-                          options.tip != nullptr ? options.tip : text.tip);
+                          text.shape, takesWhole ? OnWhole(divide) : divide,
+                          {options.tip != nullptr ? options.tip : text.tip});
 }
 
 Outcome RoundOutward(Edit& edit, float amount) {
@@ -107,7 +109,8 @@ Outcome QuickNurbs(Edit& edit, const NurbsOptions& options) {
     };
     const std::vector<ObjectRef> objects = Targets(edit.scene);
     return Then(edit,
-                RemodelObjects(edit, objects, options.fromMenu ? smoothSelected : smooth, "NURBS"),
+                RemodelObjects(edit, objects, ShapeIs::Other,
+                               options.fromMenu ? smoothSelected : smooth, {"NURBS"}),
                 [objects](Edit& later, Outcome outcome) {
                     for (const ObjectRef object : objects) { // else they are smoothed once more
                         ObjectOf(later.scene, object).derivedMode = 0;
@@ -143,9 +146,9 @@ Outcome OptimizeObjects(Edit& edit, Optimizing kind, bool fromMenu) {
     const Remodel optimizeSelected = [optimize](Object3D& copy) {
         return RemodelSelectedFaces(copy, optimize);
     };
-    return RemodelObjects(edit, objects, takesSelected ? optimizeSelected : OnWhole(optimize),
-                          merges ? "COPLANARS" : "OPTIMIZE",
-                          merges ? "Coplanars..." : "Optimize...");
+    return RemodelObjects(
+        edit, objects, ShapeIs::Same, takesSelected ? optimizeSelected : OnWhole(optimize),
+        {merges ? "COPLANARS" : "OPTIMIZE", merges ? "Coplanars..." : "Optimize..."});
 }
 
 Outcome BevelObjects(Edit& edit, const BevelOptions& options) {
@@ -165,5 +168,5 @@ Outcome BevelObjects(Edit& edit, const BevelOptions& options) {
         return welded != nullptr ? OptimizeObject(*welded) : nullptr;
     };
     return RemodelObjects(edit, options.fromMenu ? Targets(edit.scene) : CurrentTarget(edit.scene),
-                          OnWhole(bevel), "BEVEL");
+                          ShapeIs::Other, OnWhole(bevel), {"BEVEL"});
 }

@@ -152,7 +152,8 @@ Outcome RemeshTexturedLater(Edit& edit, ObjectRef object, const TexturedRemesh& 
             TurnFacesRound(*data.result.mesh);
         }
     };
-    const auto place = [object, texture, tip = options.tip](Edit& later, RemeshData& data) {
+    const auto place = [object, texture, tip = options.tip, shape = options.shape](
+                           Edit& later, RemeshData& data) {
         Remeshed& result = data.result;
         if (result.mesh == nullptr) {
             return result.message.empty() ? NothingToDo() : Refused(result.message);
@@ -168,7 +169,7 @@ Outcome RemeshTexturedLater(Edit& edit, ObjectRef object, const TexturedRemesh& 
         if (SkeletonOf(later.scene, object) != nullptr) {
             TakeBonesOfNearest(*result.mesh, ObjectOf(later.scene, object));
         }
-        ReplaceMesh(later.scene, object, std::move(result.mesh));
+        ReplaceMesh(later.scene, object, std::move(result.mesh), shape);
         Outcome done = Done(tip);
         done.message = result.message;
         return done;

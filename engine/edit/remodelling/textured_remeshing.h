@@ -25,6 +25,7 @@ struct RemeshOptions {
     bool needsTexture = true;  // refused when all numbers are used
     bool withQuads = false;    // copies of the added objects, in the space of the object
     bool keepsNormals = false; // the new mesh is as smooth as the old one
+    ShapeIs shape = ShapeIs::Other;
 };
 
 // The work gets and makes faces that look out of the body, however the object is stored. The

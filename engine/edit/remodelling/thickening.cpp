@@ -50,7 +50,7 @@ Outcome AddThicknessToObject(Edit& edit, float factor) {
         }
         return body;
     };
-    Outcome outcome = RebuildMeshes(edit, objects, thicken);
+    Outcome outcome = RebuildMeshes(edit, objects, ShapeIs::Other, thicken);
     if (IsDone(outcome)) {
         Object3D& mesh = ObjectOf(edit.scene, objects.front());
         mesh.status = exterior;

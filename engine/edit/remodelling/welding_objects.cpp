@@ -66,16 +66,15 @@ Outcome LinearizeObjects(Edit& edit, const LinearizeOptions& options) {
         }
         return MergeCloseVertices(copy, distance, mapDistance, true);
     };
-    Outcome outcome = RemodelObjects(
-        edit, objects,
-        [=](Object3D& copy) {
-            if (takesSelected) {
-                return RemodelSelectedFaces(copy, weld);
-            }
-            ClearMeshSelection(copy);
-            return weld(copy);
-        },
-        text.tip);
+    Outcome outcome = RemodelObjects(edit, objects, ShapeIs::Same,
+                                     [=](Object3D& copy) {
+                                         if (takesSelected) {
+                                             return RemodelSelectedFaces(copy, weld);
+                                         }
+                                         ClearMeshSelection(copy);
+                                         return weld(copy);
+                                     },
+                                     {text.tip});
     const bool withLevels = options.fromMenu && options.kind == Linearity::Linear && !takesSelected;
     return withLevels ? Then(edit, std::move(outcome),
                              [=](Edit& later, Outcome welded) {

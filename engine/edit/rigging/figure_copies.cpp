@@ -192,7 +192,7 @@ Outcome ReplaceSkinByBank(Edit& edit, int bank) {
             vertex.weights = skin.vertices[nearest].weights;
         }
     }
-    ReplaceMesh(scene, *object, std::move(puppet));
+    ReplaceMesh(scene, *object, std::move(puppet), ShapeIs::Other);
     Object3D& placed = ObjectOf(scene, *object);
     placed.name = "PUPPET";
     placed.status = roomStatus;

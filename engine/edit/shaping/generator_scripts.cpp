@@ -274,7 +274,7 @@ int32_t Rebuild(ScriptCall& call) {
     }
     Mesh mesh = build(ObjectOf(scene, *object), call);
     if (mesh != nullptr && !mesh->faces.empty()) {
-        ReplaceMesh(scene, *object, std::move(mesh));
+        ReplaceMesh(scene, *object, std::move(mesh), ShapeIs::Other);
     }
     return 0;
 }

@@ -179,8 +179,9 @@ Outcome PrepareObjectForPainting(Edit& edit, const PaintingPreparation& options)
     }
     if (options.mapping) {
         const bool isFigure = IsFigure(scene, target.front());
-        Outcome mapped = RebuildMeshes(
-            edit, target, [&](Object3D& copy) { return MappedForPainting(copy, isFigure); });
+        Outcome mapped = RebuildMeshes(edit, target, ShapeIs::Same, [&](Object3D& copy) {
+            return MappedForPainting(copy, isFigure);
+        });
         if (!IsDone(mapped)) {
             return mapped;
         }

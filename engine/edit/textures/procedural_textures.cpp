@@ -177,7 +177,7 @@ Outcome Place(Edit& edit, BakeWork& work) {
     }
     PutPicture(edit.scene, {work.slot}, std::move(work.colours));
     PutPicture(edit.scene, {work.slot, true}, std::move(work.heights));
-    ReplaceMesh(edit.scene, work.object, std::move(work.mesh));
+    ReplaceMesh(edit.scene, work.object, std::move(work.mesh), ShapeIs::Same);
     return Done();
 }
 

@@ -241,7 +241,8 @@ Outcome ShapeTextureFromBasicColours(Edit& edit, int divisions) {
                    ? nullptr
                    : ShapeByColourClasses(textures, divided != nullptr ? *divided : copy);
     };
-    return Then(edit, RebuildMeshesLater(edit, objects, shape, "Shaping the texture..."),
+    return Then(edit,
+                RebuildMeshesLater(edit, objects, ShapeIs::Other, shape, "Shaping the texture..."),
                 [](Edit&, const Outcome&) { return Done("SHAPE THE TEXTURE"); });
 }
 
@@ -271,7 +272,7 @@ Outcome TesselateBump(Edit& edit, const BumpTesselation& options) {
     }
     return Later("Bump...", std::move(raised), RaiseMeshes, [](Edit& later, RaisedMeshes& ready) {
         for (auto& [object, mesh, depth] : ready.meshes) {
-            ReplaceMesh(later.scene, object, std::move(mesh));
+            ReplaceMesh(later.scene, object, std::move(mesh), ShapeIs::Other);
         }
         return Done("TESSELATE BUMP");
     });

@@ -143,7 +143,7 @@ TEST_F(VolumeBooleans, GhostsCutFurtherObjects) {
         Select(first, second);
         ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) { return BooleanOperation(run, {}); })));
         c.change(Mesh({false, first}));
-        ReplaceMesh(scene, {false, first}, DuplicateObject3D(Mesh({false, first})));
+        ReplaceMesh(scene, {false, first}, DuplicateObject3D(Mesh({false, first})), ShapeIs::Same);
         const int third = AddCube({98, -2, -2}, solidStatus);
         Select(first, third);
         ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) { return BooleanOperation(run, {}); })));

@@ -72,7 +72,9 @@ TEST_F(RemodellingTest, PiecesOfBallsAreNone) {
 
 // Its ghost would cut what is built where the faces were.
 TEST_F(RemodellingTest, JoinedRoomsWithoutSomeFacesHaveNoGhost) {
-    for (const Operation& operation : {DeleteSelectedFaces, DetachSelectedFaces}) {
+    const Operation symetrize = [](Edit& e) { return SymetrizeObject(e, 0); };
+    for (const Operation& operation :
+         {Operation(DeleteSelectedFaces), Operation(DetachSelectedFaces), symetrize}) {
         Mesh(Sample::block).booleanSource = DuplicateObject3D(Mesh(Sample::block));
         MakeCurrent(scene, Sample::block);
         Mesh(Sample::block).faces.front().mark = 1;
