@@ -399,14 +399,14 @@ void ReduceEndings(TreeEdit& tree, Skeleton& skeleton, const std::vector<char>& 
 
 // ---- Coinciding bones
 
-bool Coincide(const TreeEdit& tree, int a, int b) {
-    return Distance(tree.Pivot(a), tree.Pivot(b)) < SMALL_EPSILON;
+bool Coincide(const TreeEdit& tree, int a, int b, float nearest) {
+    return Distance(tree.Pivot(a), tree.Pivot(b)) < nearest;
 }
 
 // Merges one child with the bone. False: none is at its place.
-bool MergeChild(TreeEdit& tree, int bone) {
+bool MergeChild(TreeEdit& tree, int bone, float nearest) {
     for (const int child : tree.Children(bone)) {
-        if (Coincide(tree, bone, child) &&
+        if (Coincide(tree, bone, child, nearest) &&
             tree.Children(bone).size() + tree.Children(child).size() <= maximumBoneChildren + 1) {
             tree.MergeInto(child, bone);
             return true;
@@ -416,12 +416,12 @@ bool MergeChild(TreeEdit& tree, int bone) {
 }
 
 // Merges two children at the same place. The last that has such a neighbour takes over its first.
-bool MergeSiblings(TreeEdit& tree, int bone) {
+bool MergeSiblings(TreeEdit& tree, int bone, float nearest) {
     const std::vector<int>& children = tree.Children(bone);
     for (size_t last = children.size(); last-- > 0;) {
         for (const int other : children) {
             const int heir = children[last];
-            if (other != heir && Coincide(tree, heir, other) &&
+            if (other != heir && Coincide(tree, heir, other, nearest) &&
                 tree.Children(heir).size() + tree.Children(other).size() <= maximumBoneChildren) {
                 tree.MergeInto(other, heir);
                 return true;
@@ -522,12 +522,15 @@ bool SplitCrowdedBones(Object3D& object, Skeleton& skeleton) {
 
 bool CorrectBoneTree(Object3D& object, Skeleton& skeleton) {
     return EditTree(object, skeleton, [&](TreeEdit& tree) {
+        const ObjectBounds bounds = VertexBounds(object);
+        // Small figures have short bones.
+        const float size = std::min(Vec3Length(bounds.max - bounds.min), 1.0f);
+        const float nearest = SMALL_EPSILON * (object.vertices.empty() ? 1 : size);
         for (const auto merge : {MergeChild, MergeSiblings}) {
             for (size_t i = 1; i < tree.Order().size();) {
-                i += merge(tree, tree.Order()[i]) ? 0 : 1;
+                i += merge(tree, tree.Order()[i], nearest) ? 0 : 1;
             }
         }
-        const ObjectBounds bounds = VertexBounds(object);
         const float end = bounds.min.y + 1.02f * (bounds.max.y - bounds.min.y);
         if (!object.vertices.empty() && skeleton.root != -1 && tree.Pivot(skeleton.root).y > end) {
             DropRoot(tree, skeleton.root);

@@ -1,5 +1,6 @@
 #include "engine/animation/inverse_kinematics.h"
 
+#include <algorithm>
 #include <cassert>
 #include <cmath>
 
@@ -63,7 +64,7 @@ void ComputeChainPositions(const Skeleton& skeleton, BoneChain& chain) {
 
 void SolveInverseKinematics(Skeleton& skeleton, int bone, float dx, float dy, float dz) {
     constexpr int passes = 10;
-    constexpr float near = 0.001f; // in units and radians
+    constexpr float smallest = 0.001f; // in units and radians
     BoneChain chain = MakeBoneChain(skeleton, bone);
     const int length = static_cast<int>(chain.bones.size());
     if (length < 3) {
@@ -73,6 +74,9 @@ void SolveInverseKinematics(Skeleton& skeleton, int bone, float dx, float dy, fl
     const Vec3 target = chain.positions[0] + Vec3{dx, dy, dz} * 8;
     const bool oneChild = skeleton.bones[chain.bones.back()].children.size() == 1;
     const int lastJoint = length - (oneChild ? 3 : 2);
+    // Small figures take small steps.
+    const float reach = Vec3Length(chain.positions[0] - chain.positions[lastJoint]);
+    const float near = smallest * std::min(reach, 1.0f);
     for (int pass = 0; pass < passes; pass++) {
         for (int joint = 1; joint <= lastJoint; joint++) {
             Vec3 toTarget = target - chain.positions[joint];
@@ -83,7 +87,7 @@ void SolveInverseKinematics(Skeleton& skeleton, int bone, float dx, float dy, fl
             Vec3Normalize(axis);
             const float angle = std::acos(Vec3Dot(toTarget, toBone));
             // An angle that is no number, from a rounded product above 1, is small too.
-            if (!(Vec3Length(target - chain.positions[0]) > near) || !(angle > near)) {
+            if (!(Vec3Length(target - chain.positions[0]) > near) || !(angle > smallest)) {
                 continue;
             }
             TurnStep(skeleton.bones[chain.bones[joint]].orientation, axis * -angle);

@@ -243,6 +243,11 @@ TEST(CorrectBoneTree, MergesAndDropsTheRoot) {
          {0, 5, 7, 7, 9},
          4},
         {"but not with the root", {{1}, {}}, {{0, 10}, {0, 10}}, {0, 0}, 2},
+        {"nor in a small figure",
+         {{1}, {2}, {}},
+         {{0}, {0.01f}, {0.0105f}},
+         {0, 0.01f, 0.0105f},
+         3},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);

@@ -44,6 +44,19 @@ TEST(InverseKinematics, HandFollowsTarget) {
     }
 }
 
+TEST(InverseKinematics, HandsOfSmallFiguresFollow) {
+    constexpr float size = 1e-4f;
+    Skeleton skeleton;
+    BuildBipedTemplate(skeleton);
+    for (Bone& bone : skeleton.bones) {
+        bone.pivot = bone.pivot * size;
+    }
+    const int hand = 4;
+    const Vec3 target = PositionOf(skeleton, hand) + Vec3{-4, -8, 2} * size;
+    SolveInverseKinematics(skeleton, hand, -0.5f * size, -size, 0.25f * size);
+    EXPECT_LT(Vec3Length(PositionOf(skeleton, hand) - target), 0.1f * size);
+}
+
 TEST(InverseKinematics, TooShortChains) {
     Skeleton skeleton;
     BuildBipedTemplate(skeleton);
