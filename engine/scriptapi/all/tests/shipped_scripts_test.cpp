@@ -395,6 +395,37 @@ TEST(ShippedTemplates, NobodyWalksThroughWalls) {
     }
 }
 
+// A jump is 1.2 high, and the eyes are 1.7 above the feet.
+TEST(ShippedTemplates, JumpsEndUnderCeilings) {
+    for (const char* name : {"first-person", "first-person-vr"}) {
+        SCOPED_TRACE(name);
+        TestGame game(Options());
+        FurnishScene(game);
+        PlayChanged(game, name, name, {{"\tLook();\n", R"(
+	Look();
+	int i;
+	float highest;
+	if (frames == 2)
+	{
+		i = newCube(4, 0.2, 4);
+		setAddedXYZ(i, 7, 2.3, 7); // 2.6 above the floor
+		addedCalculate(i);
+		setTagAdded(i, 1);
+		feet.Init(7, 5, 7);
+		falling = 0 - JUMP;
+		highest = 5;
+		for (i = 0; i < 40; i++)
+		{
+			Fall();
+			if (feet.y < highest) highest = feet.y;
+		}
+		LOGi(highest < 4.8 && highest > 2.4 + EYES);
+	}
+)"}});
+        EXPECT_THAT(game.logged, testing::ElementsAre("1"));
+    }
+}
+
 // The middle of a view with an odd height lies on a whole pixel, too.
 TEST(ShippedTemplates, NobodyLooksUpWhileTheMouseRests) {
     for (const char* name :
