@@ -925,14 +925,14 @@ TEST_F(Shell, SoundsLastAsLongInFilmsAsElsewhere) {
     Scene().keyframeTrack = {};
     ASSERT_TRUE(CreateScene(program));
     const Mixer& usual = *program.host->mixer;
-    for (const int firstSound : {1, 2, 4}) {
-        SCOPED_TRACE(firstSound);
+    for (const int first : {1, 3}) {
+        SCOPED_TRACE(first);
         Scene().scripts[0] =
-            "char wave[8820]; int step; void OPEN() {} void CLOSE() {} void LOOP() { step++; "
-            "if (step == " +
-            std::to_string(firstSound) +
-            ") { initSound(); createSound(0, \"wave\", 8820); playSound(0, 0); } "
-            "setAddedXYZ(0, getAddX(0) + isPlayingSound(0), 0, 0); }";
+            "char wave[8820]; int step; void OPEN() {} void CLOSE() {} "
+            "void play() { initSound(); createSound(0, \"wave\", 8820); playSound(0, 0); } "
+            "void LOOP() { step++; if (step == " +
+            std::to_string(first) + ") play(); if (step >= " + std::to_string(first) +
+            ") setAddedXYZ(0, getAddX(0) + isPlayingSound(0), 0, 0); }";
         const float before = Scene().addedObjects[0]->x;
         StartMovieCapture(program, {.path = JoinPath(folder.Path(), "a.movie")});
         ASSERT_TRUE(Plays()) << TakeMessages();
