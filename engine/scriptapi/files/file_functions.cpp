@@ -1,5 +1,7 @@
 // Opening files, and moving variables, lines, words and blocks through them.
 
+#include "engine/game/run_shares.h"
+#include "engine/script/gate.h"
 #include "engine/script/parallel.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/files/file_handles.h"
@@ -152,6 +154,23 @@ void WriteBlock(const ScriptCall& call, FileOrMemoryStream& file) {
     WriteToFile(file, TextBytes(call, ByteCount(call.Int(2))));
 }
 
+// A function that was stopped may have left files half written, which replace the old ones as soon
+// as the game's share ends.
+void KeepHalfReplacedFiles(Session& session) {
+    if (!TakeStoppedRun(*session.script)) {
+        return;
+    }
+    for (const auto& file : RunShare<ScriptFiles>(session).scriptFileTable) {
+        if (file != nullptr && file->writing != nullptr && FileExists(file->path)) {
+            const std::string old = file->path + ".old";
+            PrintScriptDebug(*session.script,
+                             KeepFileAs(file->path, old)
+                                 ? file->path + " may be half written. What it was is in " + old
+                                 : file->path + " may be half written.");
+        }
+    }
+}
+
 constexpr ScriptHandler handlers[] = {
     {"fileOpen", Open<FileInWorkFolder>},
     {"fileOpenPath", Open<FileAtPath>},
@@ -172,5 +191,7 @@ constexpr ScriptHandler handlers[] = {
 } // namespace
 
 void BindFilesFileFunctions(Session& session) {
+    AddGameHook(session, GameMoment::Start, KeepHalfReplacedFiles); // forgets earlier stops
+    AddGameHook(session, GameMoment::Stop, KeepHalfReplacedFiles);
     BindHandlers(session, handlers);
 }

@@ -3,6 +3,8 @@
 #include "engine/game/project_scripts.h"
 #include "engine/scriptapi/arguments/handlers.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
+#include "platform/files/files.h"
+#include "platform/files/path_names.h"
 
 namespace {
 
@@ -59,6 +61,30 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"InAParallelFunction", "void OPEN() { beside(); } void CLOSE() { beside(); }",
              nullptr}),
     [](const auto& info) { return std::string(info.param.name); });
+
+// Logs, which scripts leave open until the game stops, leave no copies.
+TEST(TheStop, KeepsOldFilesThatAreHalfReplaced) {
+    for (const auto& [script, old] : {std::pair("void CLOSE() { save(); while (1) {} }", "whole"),
+                                      {"void work() { save(); isSaving = 1; while (1) {} } "
+                                       "void OPEN() { createThread(\"work\"); "
+                                       "while (isSaving == 0) waitMS(1); }",
+                                       "whole"},
+                                      {"void CLOSE() { save(); }", ""}}) {
+        SCOPED_TRACE(script);
+        TestGame game;
+        game.host.keepAlive = [](std::string_view) { return true; };
+        const std::string path = JoinPath(game.folder.Path(), "game.txt");
+        ASSERT_TRUE(SaveTextFile(path, "whole"));
+        game.Compile(
+            "int isSaving; char line[8]; void save() { strcpy(line, \"half\"); "
+            "filePutS(fileOpen(\"game.txt\", WRITE), \"line\"); } " +
+            std::string(script));
+        game.Start();
+        game.Stop();
+        EXPECT_EQ(ReadTextFile(path), "half\r\n");
+        EXPECT_EQ(ReadTextFile(path + ".old").value_or(""), old);
+    }
+}
 
 // Longer than the second after which the user is asked.
 TEST(TheStop, LetsBackgroundWorkEnd) {
