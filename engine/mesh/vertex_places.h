@@ -11,5 +11,9 @@ struct Object3D;
 // and larger where huge ones have no such small steps.
 float WeldDistance(const Object3D& object);
 
+// Within which commands take points for one that may be a little apart: 0.003, but less in objects
+// smaller than 1, whose details are finer.
+float LooseWeldDistance(const Object3D& object);
+
 // For each vertex the first one at its place.
 std::vector<int> FindVertexPlaces(const Object3D& object);

@@ -8,6 +8,7 @@
 #include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/mapping/chart_texels.h"
 #include "engine/scene/scene_objects.h"
@@ -105,7 +106,7 @@ Outcome LinearizeAddedObjects(Edit& edit, WeldedFaces faces) {
 bool MarkFacesWithoutDoubles(Object3D& object) {
     using Corners = std::array<int, 3>;
     WeldRules rules;
-    rules.distanceSquared = TINY_EPSILON;
+    rules.distanceSquared = LooseWeldDistance(object) * LooseWeldDistance(object);
     const std::vector<int> places = FindWeldTargets(object, rules);
     // The same triangle has the same key, whichever corner it begins with.
     const auto key = [&](int a, int b, int c) {

@@ -128,13 +128,6 @@ void CloseOpenEdges(Object3D& object, float step) {
     }
 }
 
-// Points that are nearer to each other are one. Small objects have finer details.
-float SameDistanceSquared(const Object3D& object) {
-    const ObjectBounds bounds = VertexBounds(object);
-    const float size = std::min(Vec3Length(bounds.max - bounds.min), 1.0f);
-    return TINY_EPSILON * size * size;
-}
-
 bool AreSecondNeighbours(const Object3D& object, int a, int b) {
     return std::ranges::any_of(object.faces[a].neighbour, [&](int next) {
         return next >= 0 && std::ranges::find(object.faces[next].neighbour, b) !=
@@ -145,9 +138,9 @@ bool AreSecondNeighbours(const Object3D& object, int a, int b) {
 enum Mark : int16_t { sound = 0, doubled = 1, turnedOver = 2 };
 
 // Of faces that lie on each other, or fold back onto a neighbour's neighbour. Both share an edge.
-void MarkDoubles(Object3D& object, float sameDistanceSquared) {
+void MarkDoubles(Object3D& object, float distance) {
     WeldRules rules;
-    rules.distanceSquared = sameDistanceSquared;
+    rules.distanceSquared = distance * distance;
     const std::vector<int> places = FindWeldTargets(object, rules);
     const auto placesOf = [&](int face) {
         const ObjectFace& corners = object.faces[face];
@@ -214,12 +207,12 @@ bool SnapMeshToEdgeGrid(Object3D& object) {
     }
     SortMeshAlongLongestAxis(object);
     BuildFaceNeighboursWelded(object);
-    const float sameDistanceSquared = SameDistanceSquared(object);
-    MarkDoubles(object, sameDistanceSquared);
+    const float distance = LooseWeldDistance(object);
+    MarkDoubles(object, distance);
     for (ObjectFace& face : object.faces) {
         const auto [a, b, c] = FaceCorners(object, face);
-        const bool lostEdge = std::min({Vec3LengthSquared(b - a), Vec3LengthSquared(c - b),
-                                        Vec3LengthSquared(a - c)}) < sameDistanceSquared;
+        const bool lostEdge =
+            std::min({Vec3Length(b - a), Vec3Length(c - b), Vec3Length(a - c)}) < distance;
         face.mark = face.mark != sound || lostEdge ? 1 : 0;
     }
     ComputeNormalsKeepingSeams(object);

@@ -72,7 +72,7 @@ std::vector<Vec3> NormalsOfSelectedFaces(const Object3D& mesh) {
         return {};
     }
     WeldRules rules;
-    rules.distanceSquared = TINY_EPSILON;
+    rules.distanceSquared = LooseWeldDistance(mesh) * LooseWeldDistance(mesh);
     const std::vector<int> places = FindWeldTargets(mesh, rules);
     std::vector<Vec3> normals(mesh.vertices.size()), ofPlaces(mesh.vertices.size());
     for (const ObjectFace& face : mesh.faces) {

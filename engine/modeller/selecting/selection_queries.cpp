@@ -9,12 +9,13 @@
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/mesh/weld.h"
 
 namespace {
 
-bool Coincide(const Vec3& a, const Vec3& b) {
-    return Vec3LengthSquared(a - b) < TINY_EPSILON;
+bool Coincide(const Vec3& a, const Vec3& b, float distance) {
+    return Vec3LengthSquared(a - b) < distance * distance;
 }
 
 } // namespace
@@ -41,13 +42,13 @@ void SelectCoincidentVertices(Object3D& target, Object3D& source) {
     // Sorted along their longest axis, only a few are near enough to be compared.
     const auto axis = points.empty() ? &Vec3::x : LongestAxis(FindPositionBox(points));
     std::ranges::sort(points, {}, axis);
-    const float reach = std::sqrt(TINY_EPSILON);
+    const float reach = LooseWeldDistance(target);
     for (ObjectVertex& vertex : target.vertices) {
         const Vec3& place = vertex.calcPosition;
         vertex.keyFlag =
             std::any_of(std::ranges::lower_bound(points, place.*axis - reach, {}, axis),
                         std::ranges::upper_bound(points, place.*axis + reach, {}, axis),
-                        [&](const Vec3& point) { return Coincide(point, place); });
+                        [&](const Vec3& point) { return Coincide(point, place, reach); });
     }
 }
 
@@ -61,8 +62,10 @@ bool IsBorderEdge(const Object3D& object, const Vec3& a, const Vec3& b, int face
                   std::span<const int> faces) {
     constexpr float oppositeCosine = -0.99f;
     const float length = Vec3Length(b - a);
+    const float distance = std::min(std::sqrt(TINY_EPSILON), 0.1f * length); // of short edges
     const auto runsBack = [&](const Vec3& p, const Vec3& q) {
-        if (!Coincide(p, a) && !Coincide(p, b) && !Coincide(q, a) && !Coincide(q, b)) {
+        if (!Coincide(p, a, distance) && !Coincide(p, b, distance) && !Coincide(q, a, distance) &&
+            !Coincide(q, b, distance)) {
             return false;
         }
         const float otherLength = Vec3Length(q - p);

@@ -37,13 +37,23 @@ constexpr Vec3 a = {0, 0, 0}, b = {8, 0, 0}, c = {8, 0, 6}, d = {0, 1, 6};
 } // namespace
 
 TEST(BatchWelding, FacesBackToBackKeepTheirVertices) {
-    for (const auto& [faces, vertices] :
-         {std::pair(WeldedFaces::All, 5), {WeldedFaces::WithoutDoubles, 10}}) {
+    struct Case {
+        WeldedFaces faces;
+        int vertices;
+        float size = 1;
+    };
+    for (const auto [faces, vertices, size] :
+         {Case{WeldedFaces::All, 5}, Case{WeldedFaces::WithoutDoubles, 10},
+          Case{WeldedFaces::WithoutDoubles, 10, 0.0001f}}) {
+        SCOPED_TRACE(size);
         SceneRecord scene;
         Workbench bench;
         Edit edit = {scene, bench};
         const Vec3 e = {4, 4, 4};
         ASSERT_EQ(AddAddedObject(scene, Triangles({a, b, c, a, c, d, a, b, e, b, a, e})), 0);
+        for (ObjectVertex& vertex : scene.addedObjects[0]->vertices) {
+            SetPosition(vertex, Position(vertex) * size);
+        }
         EXPECT_TRUE(IsDone(RunToEnd(
             edit, [which = faces](Edit& run) { return LinearizeAddedObjects(run, which); })));
         EXPECT_EQ(VertexCount(*scene.addedObjects[0]), vertices);
