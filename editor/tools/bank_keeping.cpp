@@ -100,12 +100,14 @@ void WriteBankFiles(EditorProgram& program, bool isEnding) {
 
 bool EmptyBankFiles(EditorProgram& program) {
     KeptBanks& kept = program.shares.Get<KeptBanks>();
+    bool areEmpty = true;
     for (int bank = 0; bank < bankCount; bank++) {
-        if (!KeepBankOfOthers(program, kept.files[bank], bank) ||
-            !EmptyBankFile(program.folders.data, bank)) {
-            return false;
+        if (KeepBankOfOthers(program, kept.files[bank], bank) &&
+            EmptyBankFile(program.folders.data, bank)) {
+            kept.files[bank] = KnowFile(BankPath(program.folders.data, bank));
+        } else {
+            areEmpty = false;
         }
-        kept.files[bank] = KnowFile(BankPath(program.folders.data, bank));
     }
-    return true;
+    return areEmpty;
 }
