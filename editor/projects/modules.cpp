@@ -15,6 +15,7 @@
 #include "engine/game/run_shares.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/drawing/shading_switch.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/projects/project_loading.h"
@@ -37,7 +38,6 @@
 namespace {
 
 constexpr float openDistance = 15; // of the eye from the origin
-constexpr float smallestDistance = 0.5f;
 
 // ---- Finding them
 
@@ -312,7 +312,7 @@ void RunModuleFrame(EditorProgram& program) {
         return;
     }
     SceneRecord& scene = *SceneOf(module)->scene;
-    scene.orbitAngles.distance = std::max(scene.orbitAngles.distance, smallestDistance);
+    RepairOrbit(scene.orbitAngles);
     SetSceneCamera(scene, ComputeOrbitOffset(scene.orbitAngles), {});
     SetViewMatrix(program.device, scene.viewMatrix);
     DrawGroundGrid(program, scene); // while the device has the editor's textures and buffers

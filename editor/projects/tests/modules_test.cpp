@@ -1,5 +1,7 @@
 #include "editor/projects/modules.h"
 
+#include <cmath>
+
 #include "editor/projects/scene_tab_bar.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/projects/tests/module_fixture.h"
@@ -84,6 +86,16 @@ TEST_F(ModuleTest, KnowHowLongAFrameTook) {
     CurrentSession(program).game->lastFrame -= 0.25;
     RunModuleFrame(program);
     EXPECT_GE(NamedInt(CurrentSession(program).script->names, "MESSAGE_ID"), 15);
+}
+
+// Their scripts may compute nonsense.
+TEST_F(ModuleTest, AreSeenFromADistanceThatIsANumber) {
+    Save("a.ovq", "", countingScript);
+    Load(0);
+    SceneRecord& scene = *CurrentSession(program).scenes->currentModuleScene->scene;
+    scene.orbitAngles.distance = NAN;
+    RunModuleFrame(program);
+    EXPECT_EQ(scene.orbitAngles.distance, 15);
 }
 
 // Else the pointer and what they draw would lie apart by the bar's height.
