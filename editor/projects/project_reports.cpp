@@ -286,10 +286,9 @@ std::string UnsavedLevelsQuestion(EditorProgram& program, const std::vector<std:
         names);
 }
 
-ReleaseFiles ListReleaseFiles(Session& session, bool copyFiles) {
+ReleaseFiles ListReleaseFiles(Session& session) {
     const SceneRecord& scene = *session.scenes->mainScene;
     const std::string folder = ProjectFolder(session.project);
-    const std::string release = JoinPath(folder, "Release");
     const std::string mainName = WithSlashes(session.project.path);
     const std::string line = std::string(66, '#') + "\n";
     const ReferencedFileSearch search = {.folders = {folder}, .packed = &scene};
@@ -297,18 +296,16 @@ ReleaseFiles ListReleaseFiles(Session& session, bool copyFiles) {
     files.report = line + "Main: " + mainName + "\n";
     std::set<std::string> names, missing;
     std::set<std::string> written; // by the game itself: others start without them
-    ReferencedFiles referenced;    // by all scripts
-    std::vector<std::string> projects;
     std::string lists;
     const auto listFilesOf = [&](const std::string& title, const std::string& script) {
         const ReferencedFiles found = FindReferencedFiles(script, search);
         lists += title + "\n" + LinesOf(found);
         for (const ReferencedFile& file : found.files) {
             (file.isWritten ? written : names).insert(file.name);
-            referenced.files.push_back(file);
+            files.referenced.files.push_back(file);
         }
         for (const std::string& name : found.written) { // it may be packed alone
-            referenced.files.push_back({.name = name, .path = {}, .isWritten = true});
+            files.referenced.files.push_back({.name = name, .path = {}, .isWritten = true});
         }
         missing.insert(found.missing.begin(), found.missing.end());
     };
@@ -327,28 +324,31 @@ ReleaseFiles ListReleaseFiles(Session& session, bool copyFiles) {
         listFilesOf(path, level ? level->scene->scripts[0] : "");
         files.report += "\tSecondary: " + path + "\n";
         files.paths.push_back(path);
-        projects.push_back(NameInFolder(folder, path));
+        files.names.push_back(NameInFolder(folder, path));
     }
     files.report += line + lists;
     files.missing.assign(missing.begin(), missing.end());
-    const auto copy = [&](const std::string& name, const std::string& newName) {
-        if (copyFiles) {
-            CopyInto(release, folder, name, newName, referenced, files.failures);
-        }
-    };
-    copy(ProjectName(session.project), "gameprod.ovq");
-    for (const std::string& name : projects) {
-        copy(name, name);
-    }
     for (const std::string& name : names) {
         const std::string path = ResolvePathInside(folder, name);
         const bool isListed = !path.empty() && std::ranges::count(files.paths, path) > 0;
         if (!written.contains(name) && !isListed) { // scripts also name the loaded projects
             files.paths.push_back(path);
-            copy(name, name);
+            files.names.push_back(name);
         }
     }
     return files;
+}
+
+std::vector<std::string> CopyReleaseFiles(const Session& session, const ReleaseFiles& files) {
+    const std::string folder = ProjectFolder(session.project);
+    const std::string release = JoinPath(folder, "Release");
+    std::vector<std::string> failures;
+    CopyInto(release, folder, ProjectName(session.project), "gameprod.ovq", files.referenced,
+             failures);
+    for (const std::string& name : files.names) {
+        CopyInto(release, folder, name, name, files.referenced, failures);
+    }
+    return failures;
 }
 
 void WriteProjectDump(EditorProgram& program) {
@@ -366,19 +366,21 @@ DialogFlow WriteReleaseFileList(EditorProgram& program, bool copyFiles) {
         ShowMessage({.text = "Save the project first: its files are looked for beside it."});
         co_return;
     }
-    ReleaseFiles files = ListReleaseFiles(session, false);
+    const ReleaseFiles files = ListReleaseFiles(session);
+    std::vector<std::string> failures;
     if (copyFiles) {
-        std::erase(files.paths, session.project.path); // its user was asked before
+        std::vector<std::string> levels = files.paths;
+        std::erase(levels, session.project.path); // its user was asked before
         if (!co_await AskQuestion("Attention", MissingFilesQuestion(files.missing), "Copy") ||
-            !co_await AskQuestion("Attention", UnsavedLevelsQuestion(program, files.paths),
+            !co_await AskQuestion("Attention", UnsavedLevelsQuestion(program, levels),
                                   "Copy anyway")) {
             co_return;
         }
-        files = ListReleaseFiles(CurrentSession(program), true);
+        failures = CopyReleaseFiles(CurrentSession(program), files);
     }
-    if (!files.failures.empty()) {
+    if (!failures.empty()) {
         std::string text = "These files can't be copied:\n";
-        for (const std::string& name : files.failures) {
+        for (const std::string& name : failures) {
             text += "\n" + name;
         }
         ShowMessage({.text = text});

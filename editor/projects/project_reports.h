@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "editor/dialog_kit/dialog_flow.h"
+#include "engine/scene/projects/referenced_files.h"
 
 struct EditorProgram;
 struct SceneRecord;
@@ -33,13 +34,15 @@ std::string UnsavedLevelsQuestion(EditorProgram& program, const std::vector<std:
 
 struct ReleaseFiles {
     std::string report;
-    std::vector<std::string> paths;    // of what is copied beside the project
-    std::vector<std::string> missing;  // files that the scripts need
-    std::vector<std::string> failures; // files that couldn't be copied
+    std::vector<std::string> names;   // of what is copied beside the project, in its folder
+    std::vector<std::string> paths;   // where these lie
+    std::vector<std::string> missing; // files that the scripts need
+    ReferencedFiles referenced;       // by all scripts
 };
-// copyFiles: the project, as "gameprod.ovq", and all files go into the folder "Release" in the
-// project's folder.
-ReleaseFiles ListReleaseFiles(Session& session, bool copyFiles);
+ReleaseFiles ListReleaseFiles(Session& session);
+// The project, as "gameprod.ovq", and the files go into the folder "Release" in the project's
+// folder. Returns the names of those that can't be copied.
+std::vector<std::string> CopyReleaseFiles(const Session& session, const ReleaseFiles& files);
 
 // ---- Commands. The texts are saved in the project's folder, under its name; what fails is shown.
 

@@ -80,7 +80,7 @@ TEST_F(ProjectReports, ReleaseLeavesOutScoresThatEarlierVersionsHavePacked) {
                          {.path = "rain.wav", .data = {2}, .fromAnyFolder = true}};
     std::string error;
     ASSERT_TRUE(SaveProjectFile(scene, session.project.path, {}, error)) << error;
-    EXPECT_TRUE(ListReleaseFiles(session, true).failures.empty());
+    EXPECT_THAT(CopyReleaseFiles(session, ListReleaseFiles(session)), ElementsAre());
     const std::optional<Project> released = ReadProjectFile(
         JoinPath(ProjectFolder(session.project), "Release/gameprod.ovq"), {}, error);
     ASSERT_TRUE(released) << error;
@@ -105,13 +105,12 @@ TEST_F(ProjectReports, ReleaseHoldsTheFilesOfTheScripts) {
         {"maps\\two.ovq", folder.Path() + "/old/maps/two.ovq"},
         {"deleted.ovq", folder.Path() + "/old/deleted.ovq"}};
 
-    EXPECT_TRUE(ListReleaseFiles(session, false).failures.empty());
+    const ReleaseFiles files = ListReleaseFiles(session);
     EXPECT_FALSE(FolderExists(folder.Path() + "/work/Release"));
-    const ReleaseFiles files = ListReleaseFiles(session, true);
+    EXPECT_THAT(CopyReleaseFiles(session, files), ElementsAre());
     EXPECT_THAT(files.report,
                 HasSubstr("level.ovq : script 0\n\tsounds\\RAIN.wav\n\tPicture.png\n\n"));
     EXPECT_THAT(files.report, HasSubstr("maps/two.ovq\n\tPicture.png\n\n"));
-    EXPECT_THAT(files.failures, ElementsAre());
     EXPECT_EQ(ReadReleased("gameprod.ovq"), "work/level.ovq");
     EXPECT_EQ(ReadReleased("sounds/rain.wav"), "work/sounds/rain.wav");
     EXPECT_EQ(ReadReleased("maps/two.ovq"), ReadTextFile(level));
