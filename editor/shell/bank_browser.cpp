@@ -294,18 +294,26 @@ void TakeObject(EditorProgram& program, const OpenBank& bank) {
     }
 }
 
-// The names of the others, below the title. Any click closes the list.
+// The names of the others, below the title, in as many columns as they need. Any click closes the
+// list.
 void DrawBankList(Canvas& canvas, BankBrowser& browser, const BrowserLayout& place,
                   const BrowserMouse& mouse) {
-    PixelBox row = {place.title.x, place.title.y + place.line, place.panel.width / 2, place.line};
-    for (int i = 0; i < static_cast<int>(browser.list.size()); i++) {
-        if (i != browser.current) {
-            if (DrawButton(canvas, row, browser.list[i].name, place.pixels, mouse)) {
-                browser.current = i;
-                break;
-            }
-            row.y += place.line;
+    const int count = static_cast<int>(browser.list.size()), others = count - 1;
+    const int rows = std::max(static_cast<int>(place.panel.height / place.line) - 1, 1);
+    const float width =
+        place.panel.width / static_cast<float>(std::max((others - 1) / rows + 1, 2));
+    for (int i = 0, shown = 0; i < count; i++) {
+        if (i == browser.current) {
+            continue;
         }
+        const PixelBox cell = {place.panel.x + static_cast<float>(shown / rows) * width,
+                               place.panel.y + static_cast<float>(shown % rows + 1) * place.line,
+                               width, place.line};
+        if (DrawButton(canvas, cell, browser.list[i].name, place.pixels, mouse)) {
+            browser.current = i;
+            break;
+        }
+        shown++;
     }
     browser.isListOpen = !mouse.clicked;
 }
