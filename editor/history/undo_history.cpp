@@ -93,9 +93,7 @@ void GoBackTo(EditorProgram& program, UndoSlot& slot) {
         // After a drag has changed the scene anew, the frame brings it up to date.
         if (!slot.restore.readsMarkedMeshesOnly) {
             UpdateEditedScene(program);
-            if (!scene.superRender) {
-                TakeShapesIntoBakedLight(scene); // the chosen vertex keys go back with the shapes
-            }
+            TakeShapesIntoBakedLight(scene); // the chosen vertex keys go back with the shapes
         }
     });
     RequestFrame(program);

@@ -245,15 +245,8 @@ void ClearStaticKeys(EditorProgram& program, int) {
 
 void StepMorph(EditorProgram& program, int part) {
     const int step = part == 1 ? 1 : -1;
-    RunEdit(program, CommandId::PanelStep, [step](Edit& edit) {
-        const std::optional<ObjectRef> object = CurrentObject(edit.scene);
-        if (!object || ObjectOf(edit.scene, *object).keys.empty()) {
-            return Cancelled();
-        }
-        const int last = KeyCount(ObjectOf(edit.scene, *object)) - 1;
-        const int shown = StateOf(edit.scene, *object).morphKey1;
-        return TakeVertexKey(edit, std::clamp(shown + step, 0, last));
-    });
+    RunEdit(program, CommandId::PanelStep,
+            [step](Edit& edit) { return StepVertexKey(edit, step); });
 }
 
 // The game runs as fast as it can, for as long as the keys last, and its bodies move the objects in

@@ -2,13 +2,14 @@
 
 #include <algorithm>
 
+#include "editor/history/run_edit.h"
 #include "editor/panels/editor_panels.h"
 #include "editor/state/editor_program.h"
 #include "editor/viewport/bone_overlay.h"
 #include "engine/animation/bone_pose.h"
 #include "engine/edit/core/targets.h"
+#include "engine/edit/rigging/morph_edits.h"
 #include "engine/mesh/transforms.h"
-#include "engine/mesh/vertex_keys.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/object_tables.h"
 
@@ -49,16 +50,6 @@ void StepAnimationKey(EditorProgram& program, int step) {
 }
 
 void StepVertexKey(EditorProgram& program, int step) {
-    SceneRecord& scene = CurrentScene(program);
-    const std::optional<ObjectRef> current = CurrentObject(scene);
-    if (!current || ObjectOf(scene, *current).keys.empty()) {
-        return;
-    }
-    Object3D& mesh = ObjectOf(scene, *current);
-    SceneObjectState& state = StateOf(scene, *current);
-    state.morphKey1 = state.morphKey2 = std::clamp(state.morphKey1 + step, 0, KeyCount(mesh) - 1);
-    state.morphBlend = 0;
-    if (!scene.superRender) {
-        ApplyAnimationKey(mesh, state.morphKey1);
-    }
+    RunEdit(program, CommandId::PanelStep,
+            [step](Edit& edit) { return StepVertexKey(edit, step); });
 }

@@ -42,6 +42,7 @@
 #include "engine/game/view_pictures.h"
 #include "engine/image/png.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/vertex_keys.h"
 #include "engine/modeller/painting/spray_colours.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/projects/project_reader.h"
@@ -209,6 +210,15 @@ TEST_F(Shell, KeysPoseTheSelectedBone) {
         turnTwice();
         ASSERT_EQ(program.postedCommands.size(), 2u);
         EXPECT_EQ(program.postedCommands.front().id, 40066);
+    }
+}
+
+TEST_F(Shell, StepsToVertexKeysCanBeTakenBack) {
+    MakeCurrent(Scene(), Sample::morph);
+    for (const int key : {1, 0}) {
+        key == 1 ? Type({'Q', Key::Right}) : RunCommand(CommandId::Undo);
+        EXPECT_EQ(FindShownKey(Mesh(Sample::morph)), key);
+        EXPECT_EQ(StateOf(Scene(), Sample::morph).morphKey1, key) << "panels show it";
     }
 }
 
@@ -1289,6 +1299,13 @@ TEST_F(Shell, WritesTheBanksThatAGameHasFilledAnew) {
     ASSERT_TRUE(WriteObjectBank(folder.Path(), 1, theirs));
     EXPECT_TRUE(EmptyBankFiles(program));
     EXPECT_NE(TakeMessages().find("in bank 2. " + start), std::string::npos);
+
+    // A file that can't be emptied keeps nobody from the others.
+    ASSERT_TRUE(DeleteFileAt(BankPath(folder.Path(), 0)));
+    ASSERT_TRUE(MakeFolder(BankPath(folder.Path(), 0) + "/other"));
+    ASSERT_TRUE(WriteObjectBank(folder.Path(), 1, theirs));
+    EXPECT_FALSE(EmptyBankFiles(program));
+    EXPECT_EQ(ReadObjectBank(folder.Path(), 1), nullptr);
 }
 
 TEST_F(Shell, WritesABankAgainThatHadNoRoom) {

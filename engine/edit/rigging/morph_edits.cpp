@@ -183,6 +183,16 @@ Outcome TakeVertexKey(Edit& edit, int key) {
     return Done();
 }
 
+Outcome StepVertexKey(Edit& edit, int step) {
+    const std::optional<ObjectRef> object = CurrentObject(edit.scene);
+    if (!object || ObjectOf(edit.scene, *object).keys.empty()) {
+        return Cancelled();
+    }
+    const int last = KeyCount(ObjectOf(edit.scene, *object)) - 1;
+    const int shown = StateOf(edit.scene, *object).morphKey1;
+    return TakeVertexKey(edit, std::clamp(shown + step, 0, last));
+}
+
 Outcome MakeBonesOfMorph(Edit& edit) {
     const std::optional<ObjectRef> object = CurrentObject(edit.scene);
     if (!object || object->added || ObjectOf(edit.scene, *object).keys.empty()) {

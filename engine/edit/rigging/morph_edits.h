@@ -6,6 +6,8 @@
 
 // The current object takes the shape of this key.
 Outcome TakeVertexKey(Edit& edit, int key);
+// That of the key so many keys further, up to the first or last one.
+Outcome StepVertexKey(Edit& edit, int step);
 
 // The current world object gets a bone for each part that keeps its shape in all keys. Long work.
 Outcome MakeBonesOfMorph(Edit& edit);
