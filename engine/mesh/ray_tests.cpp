@@ -8,6 +8,9 @@
 
 namespace {
 
+// Debug builds compare what trees find with a look at all faces, unless that takes too long.
+[[maybe_unused]] constexpr int mostFacesToCheck = 5000;
+
 RayHit MakeHit(const FaceProbe& probe, const FaceMeeting& meeting, const Vec3& normal) {
     return {.face = meeting.face,
             .point = probe.from + probe.direction * meeting.distance,
@@ -33,7 +36,8 @@ FaceMeeting FindFirstFaceCached(const Object3D& object, const FaceProbe& probe) 
     const FaceMeeting meeting = FindFirstFace(*tree, probe);
     // Or somebody moved calculated positions or faces, and neither set `changed` nor reset
     // rayCache.
-    assert(meeting.face == FindFirstFace(object, probe).face);
+    assert(FaceCount(object) > mostFacesToCheck ||
+           meeting.face == FindFirstFace(object, probe).face);
     return meeting;
 }
 
@@ -95,7 +99,6 @@ std::vector<FaceMeeting> FindFacesOnSegment(const Object3D& object, const Vec3& 
     }
     std::vector<FaceMeeting> found = FindAllFaces(*tree, probe);
     // Or somebody moved vertices or faces, and didn't set `changed`.
-    [[maybe_unused]] constexpr int mostFacesToCheck = 5000;
     assert(FaceCount(object) > mostFacesToCheck ||
            found.size() == FindAllFaces(object, probe, FacePositions::Stored).size());
     return found;
