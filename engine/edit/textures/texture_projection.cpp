@@ -1,7 +1,6 @@
 #include "engine/edit/textures/texture_projection.h"
 
 #include <algorithm>
-#include <atomic>
 #include <map>
 
 #include "engine/edit/core/fixed_messages.h"
@@ -62,14 +61,19 @@ bool IsCovered(const Object3D& target, const Vec3& point, const Vec3& onSource) 
     return RayHitsObject(target, from, onSource + shorter, from).has_value();
 }
 
+// Which texels of each picture have a colour already.
+using Painted = std::map<int, std::vector<bool>>; // by the slots of the pictures
+
 std::vector<PaintedTexel> ProjectOntoFace(const Object3D& target, const ObjectFace& face,
-                                          const ImageBuffer& picture, const Screen& screen,
+                                          const ImageBuffer& picture,
+                                          const std::vector<bool>& isPainted, const Screen& screen,
                                           int clearAlpha, const JobControl* control) {
     const std::array<Vec3, 3> corners = FaceCalcCorners(target, face);
     std::vector<PaintedTexel> texels;
     const auto visit = [&](int x, int y, const std::array<float, 3>& weights) {
         constexpr float reach = 500;
-        if (IsCancelled(control)) { // a single face may have the whole picture
+        if (isPainted[size_t{1} * y * picture.width + x] ||
+            IsCancelled(control)) { // a single face may have the whole picture
             return;
         }
         const Vec3 point =
@@ -90,21 +94,36 @@ std::vector<PaintedTexel> ProjectOntoFace(const Object3D& target, const ObjectFa
     return texels;
 }
 
+// Where faces share a texel, the last one paints it. So the last faces come first, and the others
+// leave out what these have painted: merged copies often share their whole map.
 TexelsOfFaces FindTexels(const Object3D& target, const Pictures& before, const Screen& screen,
                          int clearAlpha, JobControl* control) {
+    constexpr int facesAtOnce = 64;
     TexelsOfFaces texels(target.faces.size());
-    std::atomic<int> done = 0;
-    ParallelFor(FaceCount(target), 8, [&](int begin, int end) {
-        for (int i = begin; i < end && !IsCancelled(control); i++) {
-            const auto picture = before.find(target.faces[i].nt);
-            if (picture != before.end()) {
-                texels[i] = ProjectOntoFace(target, target.faces[i], picture->second, screen,
-                                            clearAlpha, control);
+    Painted painted;
+    for (const auto& [slot, picture] : before) {
+        painted[slot].resize(size_t{1} * picture.width * picture.height);
+    }
+    for (int last = FaceCount(target); last > 0 && !IsCancelled(control); last -= facesAtOnce) {
+        const int first = std::max(last - facesAtOnce, 0);
+        ParallelFor(last - first, 4, [&](int begin, int end) {
+            for (int i = first + begin; i < first + end && !IsCancelled(control); i++) {
+                const ObjectFace& face = target.faces[i];
+                if (const auto picture = before.find(face.nt); picture != before.end()) {
+                    texels[i] = ProjectOntoFace(target, face, picture->second, painted.at(face.nt),
+                                                screen, clearAlpha, control);
+                }
+            }
+        });
+        for (int i = first; i < last; i++) {
+            for (const PaintedTexel& texel : texels[i]) {
+                const int slot = target.faces[i].nt;
+                painted[slot][size_t{1} * texel.y * before.at(slot).width + texel.x] = true;
             }
         }
-        done += end - begin;
-        ReportProgress(control, static_cast<float>(done) / static_cast<float>(FaceCount(target)));
-    });
+        ReportProgress(control,
+                       1 - static_cast<float>(first) / static_cast<float>(FaceCount(target)));
+    }
     return texels;
 }
 
