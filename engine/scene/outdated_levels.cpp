@@ -5,6 +5,7 @@
 #include <cmath>
 #include <map>
 #include <utility>
+#include <vector>
 
 #include "engine/mesh/object3d.h"
 #include "engine/scene/scene_objects.h"
@@ -76,18 +77,41 @@ bool LookAlike(const SurfaceLook& a, const SurfaceLook& b) {
     });
 }
 
+std::vector<Vec3> VertexPlaces(const Object3D& mesh) {
+    std::vector<Vec3> places;
+    places.reserve(mesh.vertices.size());
+    for (const ObjectVertex& vertex : mesh.vertices) {
+        places.push_back(Position(vertex));
+    }
+    return places;
+}
+
+// An even shape looks the same after a flip or half a turn, but its vertices have changed places.
+bool HaveMoved(const std::vector<Vec3>& before, const std::vector<Vec3>& now) {
+    constexpr float tolerance = 1e-4f; // packing rounds them
+    float size = 0;
+    for (const Vec3& place : before) {
+        size = std::max(size, Vec3Length(place));
+    }
+    return before.size() == now.size() &&
+           !std::ranges::equal(before, now, [&](const Vec3& a, const Vec3& b) {
+               return Vec3Length(a - b) <= tolerance * size;
+           });
+}
+
 } // namespace
 
 struct LevelLook {
     uint64_t stamp = 0; // of the object's mesh when they were last found to agree
     SurfaceLook mesh, level;
+    std::vector<Vec3> levelPlaces;
 };
 
 namespace {
 
 std::shared_ptr<const LevelLook> LevelLookOf(const Object3D& mesh) {
     return std::make_shared<const LevelLook>(
-        LevelLook{mesh.changed.Stamp(), LookOf(mesh), LookOf(*mesh.lod)});
+        LevelLook{mesh.changed.Stamp(), LookOf(mesh), LookOf(*mesh.lod), VertexPlaces(*mesh.lod)});
 }
 
 // Sleeping objects don't change.
@@ -122,12 +146,12 @@ int DropOutdatedLevels(SceneObjects& scene, LevelLooks& looks) {
         }
         std::shared_ptr<const LevelLook>& look = found->second;
         const std::shared_ptr<const LevelLook> now = LevelLookOf(mesh);
-        if (!LookAlike(look->level, now->level)) {
+        if (!LookAlike(look->level, now->level) || HaveMoved(look->levelPlaces, now->levelPlaces)) {
             look = now;
         } else if (LookAlike(look->mesh, now->mesh)) {
             // Small changes add up, so they are compared with the first state.
             look = std::make_shared<const LevelLook>(
-                LevelLook{mesh.changed.Stamp(), look->mesh, look->level});
+                LevelLook{mesh.changed.Stamp(), look->mesh, look->level, look->levelPlaces});
         } else {
             looks.erase(found);
             mesh.lod = nullptr;

@@ -32,6 +32,12 @@ void Weld(Object3D& mesh) {
     mesh.faces = welded->faces;
 }
 
+void Flip(Object3D& mesh) {
+    for (ObjectVertex& vertex : mesh.vertices) {
+        vertex.x = -vertex.x;
+    }
+}
+
 } // namespace
 
 // A level may stay as long as it shows what the object does, however its mesh is built.
@@ -77,5 +83,29 @@ TEST(OutdatedLevels, GoWithAnotherShapeMappingOrTexture) {
         object.changed = true;
         EXPECT_EQ(DropOutdatedLevels(scene, looks), c.stays ? 0 : 1);
         EXPECT_EQ(object.lod != nullptr, c.stays);
+    }
+}
+
+// A plain box stands for anything, and looks the same when it is flipped along.
+TEST(OutdatedLevels, StayWhenEvenOnesAreFlipped) {
+    for (const bool withLevel : {false, true}) {
+        SCOPED_TRACE(withLevel);
+        SceneRecord scene;
+        auto mesh = std::make_unique<Object3D>();
+        CreateBoxMesh(*mesh, 1, 2, 3);
+        mesh->lod = DuplicateObject3D(*mesh);
+        for (ObjectVertex& vertex : mesh->vertices) {
+            vertex.y *= vertex.x > 0 ? 2.0f : 1.0f;
+        }
+        AddAddedObject(scene, std::move(mesh));
+        LevelLooks looks;
+        NoteDetailLevels(scene, looks);
+        Object3D& object = *scene.addedObjects[0];
+        Flip(object);
+        if (withLevel) {
+            Flip(*object.lod);
+        }
+        object.changed = true;
+        EXPECT_EQ(DropOutdatedLevels(scene, looks), withLevel ? 0 : 1);
     }
 }
