@@ -277,26 +277,39 @@ TEST(ShippedTemplates, OpenWorldWalksSlideAlongWalls) {
     EXPECT_THAT(game.logged, testing::ElementsAre("1", "1"));
 }
 
-// Houses may be world objects.
-TEST(ShippedTemplates, OpenWorldWalksStopAtWorldObjects) {
-    TestGame game(Options(TestScene::Empty));
-    AddSlope(game.scene);
-    auto house = std::make_unique<Object3D>();
-    CreateBoxMesh(*house, 2, 8, 20);
-    house->x = 6;
-    TransformObjectVertices(*house);
-    AddWorldObject(game.scene, std::move(house));
-    PlayChanged(game, "open-world", "open-world-house", {{"\tLook();\n", R"(
+// Nobody begins inside of a house. One wades through ponds, and may begin there.
+TEST(ShippedTemplates, OpenWorldWalksStopAtHousesOfTheWorld) {
+    struct Case {
+        const char* name;
+        float width, x, y;
+        const char* end;
+        const char* beginsThere;
+    };
+    for (const Case& c : {Case{"house", 2, 6, 0, "4", "0"}, Case{"pond", 20, 15, 5, "13", "1"}}) {
+        SCOPED_TRACE(c.name);
+        TestGame game(Options(TestScene::Empty));
+        AddSlope(game.scene);
+        auto object = std::make_unique<Object3D>();
+        CreateBoxMesh(*object, c.width, 8, 20);
+        object->x = c.x;
+        object->y = c.y;
+        TransformObjectVertices(*object);
+        AddWorldObject(game.scene, std::move(object));
+        PlayChanged(game, "open-world", "open-world-house", {{"\tLook();\n", R"(
 	Look();
 	int i;
 	if (frames == 2)
 	{
 		feet.Init(3, 0.6, 0);
-		for (i = 0; i < 100; i++) WalkOnYours(0.05, 0);
-		LOGi(feet.x > 4 && feet.x < 5);
+		for (i = 0; i < 205; i++) WalkOnYours(0.05, 0);
+		LOGi(feet.x);
+		feet.Init(6, 1.2, 0);
+		LeaveObjects();
+		LOGi(feet.x == 6);
 	}
 )"}});
-    EXPECT_THAT(game.logged, testing::ElementsAre("1"));
+        EXPECT_THAT(game.logged, testing::ElementsAre(c.end, c.beginsThere));
+    }
 }
 
 // The ground rises towards -x, up to the top of this box.
