@@ -154,6 +154,17 @@ void WriteBlock(const ScriptCall& call, FileOrMemoryStream& file) {
     WriteToFile(file, TextBytes(call, ByteCount(call.Int(2))));
 }
 
+// One of nine that no file has, neither the user's nor of an earlier stop. Empty: there is none.
+std::string FreeNameOfOld(const std::string& path) {
+    for (int i = 1; i <= 9; i++) {
+        std::string name = path + ".old" + (i > 1 ? std::to_string(i) : "");
+        if (!FileExists(name)) {
+            return name;
+        }
+    }
+    return {};
+}
+
 // A function that was stopped may have left files half written, which replace the old ones as soon
 // as the game's share ends.
 void KeepHalfReplacedFiles(Session& session) {
@@ -162,7 +173,7 @@ void KeepHalfReplacedFiles(Session& session) {
     }
     for (const auto& file : RunShare<ScriptFiles>(session).scriptFileTable) {
         if (file != nullptr && file->writing != nullptr && FileExists(file->path)) {
-            const std::string old = file->path + ".old";
+            const std::string old = FreeNameOfOld(file->path);
             PrintScriptDebug(*session.script,
                              KeepFileAs(file->path, old)
                                  ? file->path + " may be half written. What it was is in " + old

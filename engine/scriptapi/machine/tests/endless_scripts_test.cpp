@@ -74,7 +74,7 @@ TEST(TheStop, KeepsOldFilesThatAreHalfReplaced) {
         TestGame game;
         game.host.keepAlive = [](std::string_view) { return true; };
         const std::string path = JoinPath(game.folder.Path(), "game.txt");
-        ASSERT_TRUE(SaveTextFile(path, "whole"));
+        ASSERT_TRUE(SaveTextFile(path, "whole") && SaveTextFile(path + ".old", "the user's"));
         game.Compile(
             "int isSaving; char line[8]; void save() { strcpy(line, \"half\"); "
             "filePutS(fileOpen(\"game.txt\", WRITE), \"line\"); } " +
@@ -82,7 +82,8 @@ TEST(TheStop, KeepsOldFilesThatAreHalfReplaced) {
         game.Start();
         game.Stop();
         EXPECT_EQ(ReadTextFile(path), "half\r\n");
-        EXPECT_EQ(ReadTextFile(path + ".old").value_or(""), old);
+        EXPECT_EQ(ReadTextFile(path + ".old"), "the user's");
+        EXPECT_EQ(ReadTextFile(path + ".old2").value_or(""), old);
     }
 }
 
