@@ -28,8 +28,11 @@ void DrawDayLightToScreen(SceneRecord& scene) {
     const DeviceScope scope(device);
     Vec3 direction = -scene.lightDirection;
     Vec3Normalize(direction);
+    // The size is that on a screen of this width.
+    const float scale =
+        scene.dayLightScale * 1920 / static_cast<float>(std::max(device.screenWidth, 1));
     Glow glow = {.place = scene.camera - scene.lightDirection * sunGlowDistance,
-                 .size = sunGlowSize * scene.dayLightScale,
+                 .size = sunGlowSize * scale,
                  .depthOffset = glowDepthOffset,
                  .color = scene.lightColor,
                  .alpha = GlowAlpha(device, direction)};
@@ -48,7 +51,7 @@ void DrawDayLightToScreen(SceneRecord& scene) {
     }
     SetRenderState(device, renderDepth, depthOff);
     DrawGlow(device, {.place = scene.camera - scene.lightDirection * nearGlowDistance,
-                      .size = nearGlowSize * scene.dayLightScale,
+                      .size = nearGlowSize * scale,
                       .color = glow.color,
                       .alpha = glow.alpha});
 }

@@ -16,6 +16,7 @@ protected:
         scene.lightDirection = {0, 0, -1};
         scene.lightColor = {0.5f, 0, 0};
         device.projectionDistance = 32;
+        scene.dayLightScale = 64.0f / 1920;
     }
 };
 
@@ -38,6 +39,7 @@ TEST_F(Glows, SunIsHidden) {
     SetPassStates(pass);
     DrawSceneContents(pass);
     const int wall = At(34, 32)[0];
+    scene.dayLightScale = 1;
     DrawDayLightVectorGlow(scene, {0, 0, 5});
     EXPECT_NEAR(At(30, 32)[0], 128, 1);
     EXPECT_EQ(At(34, 32)[0], wall);
