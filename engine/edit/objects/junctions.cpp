@@ -13,7 +13,6 @@
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_helpers.h"
-#include "engine/mesh/vertex_places.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -71,15 +70,19 @@ Loops ClosestLoops(const std::vector<Loops>& loops) {
     return result;
 }
 
+// Also the vertices that FindBoundaryLoops took for one with the loop's.
 void SelectOnlyLoop(Object3D& mesh, const BoundaryLoop& loop) {
     std::vector<Vec3> points = loop.points;
     std::ranges::sort(points, {}, &Vec3::x);
-    const float distance = LooseWeldDistance(mesh);
     for (ObjectVertex& vertex : mesh.vertices) {
         const Vec3 place = Position(vertex);
-        const auto isSame = [&](const Vec3& point) { return Vec3Length(point - place) < distance; };
-        const auto first = std::ranges::lower_bound(points, place.x - distance, {}, &Vec3::x);
-        const auto last = std::ranges::upper_bound(points, place.x + distance, {}, &Vec3::x);
+        const auto isSame = [&](const Vec3& point) {
+            return Vec3LengthSquared(point - place) < TINY_EPSILON;
+        };
+        const auto first =
+            std::ranges::lower_bound(points, place.x - SMALL_EPSILON * 4, {}, &Vec3::x);
+        const auto last =
+            std::ranges::upper_bound(points, place.x + SMALL_EPSILON * 4, {}, &Vec3::x);
         vertex.keyFlag = std::any_of(first, last, isSame) ? 1 : 0;
     }
 }
