@@ -335,7 +335,8 @@ Outcome PlacePieces(Edit& edit, BooleanWork& work) {
 // Whether all open edges of one object lie on those of the other one, as additions and subtractions
 // leave them.
 bool CloseEachOther(const VolumePair& pair, const SceneRecord& scene, const Vec3& point) {
-    constexpr float toleranceOfBorder = 1e-3f, roundingOfSize = 1e-6f;
+    constexpr float toleranceOfBorder = 1e-3f;
+    constexpr float roundingOfSize = 2e-5f; // packed projects keep places in 65,535 steps
     struct Border {
         std::vector<std::array<Vec3, 2>> edges;
         std::vector<PositionBox> boxes;

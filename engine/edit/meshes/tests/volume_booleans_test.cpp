@@ -182,14 +182,14 @@ TEST_F(VolumeBooleans, AHoleIsCutOnce) {
     }
 }
 
-// Two holes of 2 cm, 6 cm apart, in a wall of 100 m. The pipes that make them are open.
+// Two holes of 2 cm, 6 cm apart, in a plate of 100 m. The pipes that make them are open.
 TEST_F(VolumeBooleans, HolesOfLargeBodiesLieCloseTogether) {
     const auto add = [&](float side, float height, float x) {
         auto mesh = std::make_unique<Object3D>();
         CreateBoxMesh(*mesh, side, height, side);
         std::erase_if(mesh->faces, [&](const ObjectFace& face) {
             const auto [a, b, c] = FaceCorners(*mesh, face);
-            return side < height && a.y == b.y && b.y == c.y;
+            return side < 1 && a.y == b.y && b.y == c.y;
         });
         ComputeVertexNormals(*mesh);
         InvertFaceOrientationAndNormals(*mesh);
@@ -200,10 +200,13 @@ TEST_F(VolumeBooleans, HolesOfLargeBodiesLieCloseTogether) {
     const Operation subtract = [](Edit& run) {
         return BooleanOperation(run, {.kind = VolumeBoolean::Sub});
     };
-    const int wall = add(100, 1, 0);
+    const int plate = add(100, 0.01f, 0);
     for (const float x : {0.0f, 0.06f}) {
-        Select(wall, add(0.02f, 1.01f, x));
+        Select(plate, add(0.02f, 0.011f, x));
         EXPECT_TRUE(IsDone(RunToEnd(edit, subtract)));
+        for (ObjectVertex& vertex : Mesh({false, plate}).vertices) {
+            vertex.x = std::round(vertex.x * 655.35f) / 655.35f; // as packed projects keep it
+        }
         EXPECT_EQ(RunToEnd(edit, subtract).kind, OutcomeKind::Refused) << "it is its hole's wall";
     }
 }
