@@ -57,9 +57,10 @@ void CloseTouchGaps(Object3D& cutter) {
     }
 }
 
-// A copy with true normals and calculated positions.
+// A copy with true normals and calculated positions. Behind the tags of its faces may follow those
+// of slivers that close cracks.
 std::unique_ptr<Object3D> PrepareCopy(const Object3D& object, const std::vector<int>& tags) {
-    assert(tags.size() == object.faces.size());
+    assert(tags.size() >= object.faces.size());
     auto copy = DuplicateObject3D(object);
     copy->booleanValue = object.booleanValue;
     ComputeVertexNormals(*copy);

@@ -397,7 +397,7 @@ TEST(Splits, HalvesCloseWithTheCap) {
 
 TEST(Splits, OpenCutterCutsWhereItTouches) {
     FacePartitionTree tree;
-    const Object3D cube = MakeBoxBetween({0, 0, 0}, {2, 2, 2});
+    Object3D cube = MakeBoxBetween({0, 0, 0}, {2, 2, 2});
     // Two walls of a box that meet at a right angle within the cube.
     Object3D corner = MakeBoxBetween({-1, -1, 1}, {1, 3, 9});
     std::erase_if(corner.faces, [&](const ObjectFace& face) {
@@ -421,7 +421,14 @@ TEST(Splits, OpenCutterCutsWhereItTouches) {
         EXPECT_EQ(SplitObjectByObject(tree, cube, *far, 1, 1, 1, behind, inFront),
                   BooleanOutcome::Apart);
         EXPECT_EQ(behind, nullptr);
-        EXPECT_EQ(FacesOf(inFront), 12);
+        EXPECT_EQ(FacesOf(inFront), FaceCount(cube));
+
+        // A crack changes nothing: an edge gets one more vertex on one side only.
+        const ObjectFace whole = cube.faces[0];
+        const Vec3 middle = (FaceCorners(cube, whole)[0] + FaceCorners(cube, whole)[1]) * 0.5f;
+        SetPosition(cube.vertices.emplace_back(cube.vertices[whole.n0]), middle);
+        cube.faces.push_back(whole);
+        cube.faces[0].n1 = cube.faces.back().n0 = VertexCount(cube) - 1;
     }
 }
 
