@@ -26,6 +26,7 @@
 #include "platform/basics/text_numbers.h"
 #include "platform/files/path_names.h"
 #include "platform/jobs/jobs.h"
+#include "platform/system/memory.h"
 
 namespace {
 
@@ -58,7 +59,12 @@ struct Placing {
 
 // ---- Before the scene is touched
 
-void LoadPictures(LoadedModel& loaded) {
+// For the pictures of an import: the scene gets copies, and the graphics card may need as much.
+uint64_t RoomForPictures() {
+    return AvailableMemory() / 3;
+}
+
+void LoadPictures(LoadedModel& loaded, uint64_t& room) {
     ModelImport& model = *loaded.model;
     const std::string ending = FileExtensionUpper(loaded.path);
     // The colours of a volume are no file of their own, which a user might want to do without.
@@ -66,7 +72,7 @@ void LoadPictures(LoadedModel& loaded) {
     if (!loaded.options.importTextures) {
         model.missingPictures.clear();
     } else {
-        LoadSelectedPictures(model);
+        LoadSelectedPictures(model, room);
     }
     if (ending != "OVQ") {
         ModelSceneAddGroup(model.scene);
@@ -77,7 +83,7 @@ void LoadPictures(LoadedModel& loaded) {
             loaded.linked = std::make_shared<ModelImport>(
                 ImportModelFile(FindModelSideFile(FolderOfPath(loaded.path), node->linkedFile)));
             SelectImportNames(*loaded.linked, WholeModelNames(*loaded.linked));
-            LoadSelectedPictures(*loaded.linked);
+            LoadSelectedPictures(*loaded.linked, room);
         }
     }
 }
@@ -588,7 +594,10 @@ Outcome Import3DWithTextures(Edit&, const std::string& path, std::shared_ptr<Mod
                              const ModelImportOptions& options) {
     return Later(
         "Import...", LoadedModel{path, std::move(model), options},
-        [](LoadedModel& loaded, JobControl&) { LoadPictures(loaded); },
+        [](LoadedModel& loaded, JobControl&) {
+            uint64_t room = RoomForPictures();
+            LoadPictures(loaded, room);
+        },
         [](Edit& edit, const LoadedModel& loaded) {
             std::vector<int> addedSlots;
             return PlaceModel(edit, loaded, addedSlots);
@@ -602,6 +611,7 @@ Outcome ImportWholeModels(Edit& edit, const std::vector<std::string>& paths,
     }
     const auto read = [paths, options, reading = ReadingOptions(edit.bench, options)](
                           std::vector<LoadedModel>& models, JobControl& control) {
+        uint64_t room = RoomForPictures();
         for (size_t i = 0; i < paths.size() && !control.cancelled; i++) {
             const auto model = std::make_shared<ModelImport>(ReadModelOrProject(paths[i], reading));
             SelectImportNames(*model, WholeModelNames(*model));
@@ -609,7 +619,7 @@ Outcome ImportWholeModels(Edit& edit, const std::vector<std::string>& paths,
             if (options.style == ImportStyle::Dropped) {
                 models.back().options.importToAdded = model->singleObjectMode;
             }
-            LoadPictures(models.back());
+            LoadPictures(models.back(), room);
         }
     };
     return Later("Import...", std::vector<LoadedModel>(), read, PlaceModels);

@@ -126,6 +126,10 @@ bool IsHalfTransparent(const ImageBuffer& picture) {
     return halfSeen * 3 > seen || IsNowhereOpaque(picture.pixels);
 }
 
+bool HasFile(const ModelTexture& texture) {
+    return !texture.foundPath.empty() || !texture.embedded.empty();
+}
+
 bool IsTinted(const ModelTexture& texture) {
     return texture.used && texture.tint != Vec3{1, 1, 1};
 }
@@ -197,42 +201,63 @@ std::vector<const ModelNode*> SelectedNodes(const ModelImport& model) {
     return nodes;
 }
 
-void LoadSelectedPictures(ModelImport& model, uint64_t room) {
-    constexpr size_t atOnce = 8; // their sizes are only known when they are decoded
+void LoadSelectedPictures(ModelImport& model, uint64_t& room) {
+    constexpr uint64_t mostAtOnce = 8;
+    constexpr int mostWithoutRoom = 8; // that are read in vain, which takes long
     MarkUsedTextures(model);
-    std::vector<ModelTexture*> used;
-    std::map<std::string, int> tintCounts;
+    model.unreadablePictures.clear();
+    model.picturesWithoutMemory.clear();
+    std::vector<ModelTexture*> files;
+    // Pictures inside a file may share a name.
+    const auto keyOf = [](const ModelTexture& texture) {
+        return std::pair(texture.path, texture.embedded.size());
+    };
+    std::map<std::pair<std::string, size_t>, int> tintCounts;
     for (ModelTexture& texture : model.scene.textures) {
-        if (texture.used) {
-            used.push_back(&texture);
-            tintCounts[texture.path] += IsTinted(texture) ? 1 : 0;
+        if (!HasFile(texture)) {
+            if (texture.used) { // a colour, for instance
+                LoadPicture(texture, 0);
+            }
+        } else if (texture.used) {
+            files.push_back(&texture);
+            tintCounts[keyOf(texture)] += IsTinted(texture) ? 1 : 0;
+        } else {
+            texture.picture = {}; // of nodes that were imported before
         }
     }
     std::set<std::string> noted;
     const auto note = [&noted](std::vector<std::string>& list, const ModelTexture& texture) {
-        const bool isThere = !texture.foundPath.empty() || !texture.embedded.empty() ||
-                             !texture.picture.pixels.empty(); // else it is listed as missing
-        if (isThere && noted.insert(texture.path).second) {
+        if (noted.insert(texture.path).second) {
             list.push_back(texture.path);
         }
     };
-    bool isFull = false;
-    for (size_t begin = 0; begin < used.size(); begin += atOnce) {
-        const auto group = std::span(used).subspan(begin, std::min(atOnce, used.size() - begin));
-        if (!isFull) {
-            ParallelFor(static_cast<int>(group.size()), 1,
-                        [&](int i, int) { LoadPicture(*group[i], tintCounts.at(group[i]->path)); });
+    int withoutRoom = 0;
+    // Of the last ones. Sizes are only known when pictures are decoded, so the first is read alone.
+    uint64_t largest = room;
+    for (std::span<ModelTexture*> rest = files; !rest.empty();) {
+        const uint64_t fitting = room / std::max<uint64_t>(largest, 1);
+        const size_t count = std::min(std::clamp<uint64_t>(fitting, 1, mostAtOnce), rest.size());
+        const std::span<ModelTexture*> group = rest.first(count);
+        rest = rest.subspan(count);
+        const bool isRead = withoutRoom < mostWithoutRoom;
+        if (isRead) {
+            ParallelFor(static_cast<int>(count), 1, [&](int i, int) {
+                LoadPicture(*group[i], tintCounts.at(keyOf(*group[i])));
+            });
         }
+        largest = 0;
         for (ModelTexture* texture : group) {
             const uint64_t size = texture->picture.pixels.size();
-            isFull = isFull || size > room;
-            if (isFull) {
+            largest = std::max(largest, size);
+            if (!isRead || size > room) {
                 note(model.picturesWithoutMemory, *texture);
                 texture->picture = {};
+                withoutRoom++;
             } else if (size == 0) {
                 note(model.unreadablePictures, *texture);
+            } else {
+                room -= size;
             }
-            room -= isFull ? 0 : size;
         }
     }
 }

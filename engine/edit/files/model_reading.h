@@ -4,7 +4,6 @@
 // their pictures. None of it sees the scene, so it may run on any thread.
 
 #include "engine/formats/all/model_import.h"
-#include "platform/system/memory.h"
 
 // ImportModelFile, which here also takes projects: it lists their objects, with their textures.
 ModelImport ReadModelOrProject(std::string_view path, const ImportOptions& options = {});
@@ -18,6 +17,6 @@ void SelectImportNames(ModelImport& model, std::span<const int> places);
 std::vector<const ModelNode*> SelectedNodes(const ModelImport& model);
 
 // Gives the textures that the selected nodes show their pixels, as texture slots hold them, and
-// marks them as used. Lists those that can't be read, and from the first one on that has no room
-// all that follow: a small file can hold pictures of many GB.
-void LoadSelectedPictures(ModelImport& model, uint64_t room = BuiltInMemory() / 4);
+// marks them as used. Lists those that can't be read, and those that find no room: a small file can
+// hold pictures of many GB. The room, in bytes, becomes less by what they take.
+void LoadSelectedPictures(ModelImport& model, uint64_t& room);

@@ -320,27 +320,37 @@ TEST_F(ModelFiles, PicturesGetSlotsAndMissingOnesAreNamed) {
     EXPECT_TRUE(other.multiSelectMode);
 }
 
+// A smaller one may still find room, and colours always do. A sequence may fetch its nodes one by
+// one from the same model.
 TEST_F(ModelFiles, PicturesWithoutMemoryAreLeftOut) {
     constexpr uint64_t loadedSize = 4 * 128 * 128;
-    const ImageBuffer picture = {std::vector<uint8_t>(4 * 4 * 4, 128), 4, 4, true};
     std::string materials, faces = "mtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\n";
-    for (const std::string name : {"broken", "first", "second", "third", "fourth"}) {
+    const std::pair<std::string, int> sides[] = {
+        {"broken", 4}, {"first", 4}, {"large", 256}, {"third", 4}, {"fourth", 4}};
+    for (const auto& [name, side] : sides) {
+        ImageBuffer picture;
+        ASSERT_TRUE(CreateImage(picture, side, side));
         ASSERT_TRUE(SaveWholeFile(Path(name + ".png"), EncodeStoredPicture(picture)));
         materials += "newmtl " + name + "\nmap_Kd " + name + ".png\n";
         faces += "usemtl " + name + "\nf 1 2 3\n";
     }
     Write("broken.png", "no picture");
-    Write("a.mtl", materials);
-    ModelImport model = ReadModelOrProject(Write("a.obj", faces));
+    Write("a.mtl", materials + "newmtl red\nKd 1 0 0\n");
+    ModelImport model = ReadModelOrProject(Write("a.obj", faces + "usemtl red\nf 1 2 3\n"));
     SelectImportNames(model, WholeModelNames(model));
-    LoadSelectedPictures(model, 3 * loadedSize - 1);
-    EXPECT_EQ(ImportRemarksText(model),
-              "These pictures can't be read:\nbroken.png\n"
-              "There is not enough memory for these pictures:\nthird.png\nfourth.png");
-    EXPECT_EQ(std::ranges::count_if(
-                  model.scene.textures,
-                  [](const ModelTexture& texture) { return !texture.picture.pixels.empty(); }),
-              2);
+    for (const char* time : {"first", "second"}) {
+        SCOPED_TRACE(time);
+        uint64_t room = 3 * loadedSize - 1;
+        LoadSelectedPictures(model, room);
+        EXPECT_EQ(room, loadedSize - 1);
+        EXPECT_EQ(ImportRemarksText(model),
+                  "These pictures can't be read:\nbroken.png\n"
+                  "There is not enough memory for these pictures:\nlarge.png\nfourth.png");
+        EXPECT_EQ(std::ranges::count_if(
+                      model.scene.textures,
+                      [](const ModelTexture& texture) { return !texture.picture.pixels.empty(); }),
+                  3);
+    }
 }
 
 // Half the light of 188 is 137. Exported pictures hold their tint.
@@ -398,7 +408,8 @@ TEST_F(ModelFiles, ManyTintsOfALargePictureAreSmaller) {
         texture.tint.z = i < tintCount ? 0.5f : 1;
         box.faces.emplace_back().nt = static_cast<int16_t>(i);
     }
-    LoadSelectedPictures(model);
+    uint64_t room = uint64_t{1} << 30;
+    LoadSelectedPictures(model, room);
     EXPECT_EQ(model.scene.textures.front().picture.width, 1024);
     EXPECT_EQ(model.scene.textures.back().picture.width, 2048);
 }
