@@ -1,6 +1,7 @@
 #include "engine/edit/textures/texture_projection.h"
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 
 #include "engine/edit/core/fixed_messages.h"
@@ -95,7 +96,8 @@ std::vector<PaintedTexel> ProjectOntoFace(const Object3D& target, const ObjectFa
 }
 
 // Where faces share a texel, the last one paints it. So the last faces come first, and the others
-// leave out what these have painted: merged copies often share their whole map.
+// leave out what these have painted: merged copies often share their whole map. Those computed at
+// once hardly cover more than a whole texture.
 TexelsOfFaces FindTexels(const Object3D& target, const Pictures& before, const Screen& screen,
                          int clearAlpha, JobControl* control) {
     constexpr int facesAtOnce = 64;
@@ -104,9 +106,12 @@ TexelsOfFaces FindTexels(const Object3D& target, const Pictures& before, const S
     for (const auto& [slot, picture] : before) {
         painted[slot].resize(size_t{1} * picture.width * picture.height);
     }
-    for (int last = FaceCount(target); last > 0 && !IsCancelled(control); last -= facesAtOnce) {
-        const int first = std::max(last - facesAtOnce, 0);
-        ParallelFor(last - first, 4, [&](int begin, int end) {
+    for (int last = FaceCount(target); last > 0 && !IsCancelled(control);) {
+        int first = last;
+        for (float share = 0; first > 0 && last - first < facesAtOnce && share < 1; first--) {
+            share += std::abs(MapAreaOf(VertexMaps(target, target.faces[first - 1])));
+        }
+        ParallelFor(last - first, 1, [&](int begin, int end) {
             for (int i = first + begin; i < first + end && !IsCancelled(control); i++) {
                 const ObjectFace& face = target.faces[i];
                 if (const auto picture = before.find(face.nt); picture != before.end()) {
@@ -123,6 +128,7 @@ TexelsOfFaces FindTexels(const Object3D& target, const Pictures& before, const S
         }
         ReportProgress(control,
                        1 - static_cast<float>(first) / static_cast<float>(FaceCount(target)));
+        last = first;
     }
     return texels;
 }

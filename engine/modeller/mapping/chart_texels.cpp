@@ -85,6 +85,11 @@ MapTriangle VertexMaps(const Object3D& object, const ObjectFace& face) {
     return map;
 }
 
+float MapAreaOf(const MapTriangle& map) {
+    const Vec2 ab = map[1] - map[0], ac = map[2] - map[0];
+    return (ab.x * ac.y - ab.y * ac.x) / 2;
+}
+
 void ForEachTexel(const MapTriangle& map, int width, int height, const VisitTexel& visit) {
     MapTriangle triangle;
     if (!PlaceOnTexture(map, width, height, triangle)) {

@@ -15,6 +15,8 @@ struct ObjectFace;
 
 // The map coordinates of a face's vertices.
 MapTriangle VertexMaps(const Object3D& object, const ObjectFace& face);
+// 1: as much as the whole texture. Mirrored maps have another sign than others.
+float MapAreaOf(const MapTriangle& map);
 
 // Calls visit(x, y, weights) for every texel whose middle lies on the triangle, with the part that
 // each corner has in it. Triangles that repeat more than 16 times are left out.

@@ -126,11 +126,6 @@ Vec2 NearestOnOutline(const Triangle& texels, Vec2 point) {
     return nearest;
 }
 
-float MapAreaOf(const MapTriangle& map) {
-    const Vec2 ab = map[1] - map[0], ac = map[2] - map[0];
-    return (ab.x * ac.y - ab.y * ac.x) / 2;
-}
-
 // 0 where the map goes on over every edge: the texels beside the face are those of its neighbours.
 // A mirrored map may be folded along an edge.
 float MarginOf(const PaintSurface& surface, const Object3D& mesh, int number, float margin) {
