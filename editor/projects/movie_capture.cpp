@@ -112,7 +112,8 @@ bool WriteFrame(EditorProgram& program, MovieCapture& capture) {
 // False: the film could not be saved, which the user is told.
 bool EndCapture(EditorProgram& program, bool isSound) {
     MovieCapture& capture = CaptureOf(program);
-    if (isSound && capture.file != nullptr) {
+    // A film without any picture leaves an older one as it was.
+    if (isSound && capture.file != nullptr && capture.writtenFrames > 0) {
         WriteHead(*capture.file, capture.writtenFrames);
         isSound = capture.file->Commit();
     }

@@ -887,14 +887,16 @@ TEST_F(Shell, GamesSayThatTheyEndWithTheirKeys) {
 TEST_F(Shell, AFilmCountsItsFrames) {
     const std::string path = JoinPath(folder.Path(), "a.movie");
     Scene().keyframeTrack.animationSpeed = 0;
-    StartMovieCapture(program, {.path = path});
-    for (int i = 0; i < 3; i++) {
+    for (const int frames : {3, 0}) { // one without any picture leaves the older film
+        StartMovieCapture(program, {.path = path});
+        for (int i = 0; i < frames; i++) {
+            Frame();
+        }
+        Type({f3});
         Frame();
+        EXPECT_FALSE(IsCapturingMovie(program));
+        EXPECT_EQ(ReadTextFile(path).value_or("").substr(0, 9), std::string("MOVIE\2\0\0\0", 9));
     }
-    Type({f3});
-    Frame();
-    EXPECT_FALSE(IsCapturingMovie(program));
-    EXPECT_EQ(ReadTextFile(path).value_or("").substr(0, 9), std::string("MOVIE\2\0\0\0", 9));
 
     StartMovieCapture(program, {.path = JoinPath(path, "no folder")});
     EXPECT_FALSE(Plays());
