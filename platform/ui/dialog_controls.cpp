@@ -245,19 +245,20 @@ protected:
     }
 };
 
-// An arrow key also selects the entry that it can't leave, such as the only one.
+// A key that moves also selects the entry that it can't leave, such as the only one.
 template <typename Widget>
 class SelectableList : public Compact<Widget> {
 protected:
     void keyPressEvent(QKeyEvent* event) override {
-        constexpr int arrows[] = {Qt::Key_Up, Qt::Key_Down, Qt::Key_Left, Qt::Key_Right};
+        constexpr int movers[] = {Qt::Key_Up,    Qt::Key_Down, Qt::Key_Left,
+                                  Qt::Key_Right, Qt::Key_Home, Qt::Key_End};
         if (event->key() == Qt::Key_End && !this->currentIndex().isValid()) {
             // From no entry, Qt goes to the first one.
             this->selectionModel()->setCurrentIndex(this->model()->index(0, 0),
                                                     QItemSelectionModel::NoUpdate);
         }
         Widget::keyPressEvent(event);
-        const bool moves = std::ranges::count(arrows, event->key()) != 0 &&
+        const bool moves = std::ranges::count(movers, event->key()) != 0 &&
                            (event->modifiers() & ~Qt::KeypadModifier) == 0;
         if (moves && !this->selectionModel()->hasSelection() && this->currentIndex().isValid()) {
             this->setCurrentIndex(this->currentIndex());

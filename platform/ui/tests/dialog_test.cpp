@@ -401,13 +401,15 @@ TEST_F(DialogTest, MessagesWaitForTheirTurn) {
 TEST_F(DialogTest, EndSelectsTheLastEntryOfAList) {
     constexpr DialogControl lists[] = {{10, ControlKind::List, ""}, {11, ControlKind::Tiles, ""}};
     for (const int id : {10, 11}) {
-        const auto dialog = OpenDialog({.title = "Files", .controls = lists}, {});
-        dialog->Focus(id);
-        HandleWaitingEvents();
-        dialog->SetItems(id, std::vector<ListItem>{{.text = "a"}, {.text = "b"}, {.text = "c"}});
-        QTest::keyClick(QApplication::focusWidget(), Qt::Key_End);
-        EXPECT_EQ(dialog->Selected(id), 2);
-        dialog->Close();
+        for (const int last : {2, 0}) {
+            const auto dialog = OpenDialog({.title = "Files", .controls = lists}, {});
+            dialog->Focus(id);
+            HandleWaitingEvents();
+            dialog->SetItems(id, std::vector<ListItem>(last + 1, {.text = "a"}));
+            QTest::keyClick(QApplication::focusWidget(), Qt::Key_End);
+            EXPECT_EQ(dialog->Selected(id), last);
+            dialog->Close();
+        }
     }
 }
 
