@@ -25,8 +25,13 @@ using SurfaceLook = std::map<int, SurfaceSums>; // by texture
 
 SurfaceLook LookOf(const Object3D& mesh) {
     SurfaceLook look;
+    // The first vertex key stands for all, whichever is shown.
+    const auto placeOf = [&mesh](int vertex) {
+        return mesh.keys.empty() ? Position(mesh.vertices[vertex])
+                                 : mesh.keys[0].vertices[vertex].position;
+    };
     for (const ObjectFace& face : mesh.faces) {
-        const auto [a, b, c] = FaceCorners(mesh, face);
+        const Vec3 a = placeOf(face.n0), b = placeOf(face.n1), c = placeOf(face.n2);
         const double area = Vec3Length(Cross(b - a, c - a));
         const Vec3 sum = a + b + c;
         const std::array<double, 3> place = {sum.x, sum.y, sum.z};

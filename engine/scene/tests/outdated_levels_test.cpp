@@ -2,6 +2,7 @@
 
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/vertex_keys.h"
 #include "engine/mesh/weld.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/tests/scene_fixture.h"
@@ -108,4 +109,22 @@ TEST(OutdatedLevels, StayWhenEvenOnesAreFlipped) {
         object.changed = true;
         EXPECT_EQ(DropOutdatedLevels(scene, looks), withLevel ? 0 : 1);
     }
+}
+
+TEST(OutdatedLevels, StayWhenAnotherVertexKeyIsShown) {
+    SceneRecord scene;
+    auto mesh = std::make_unique<Object3D>();
+    CreateBoxMesh(*mesh, 1, 2, 3);
+    mesh->lod = DuplicateObject3D(*mesh);
+    for (const float height : {1.0f, 2.0f}) {
+        VertexKey& key = mesh->keys.emplace_back();
+        for (const ObjectVertex& vertex : mesh->vertices) {
+            key.vertices.push_back({{vertex.x, height * vertex.y, vertex.z}, vertex.normal});
+        }
+    }
+    AddAddedObject(scene, std::move(mesh));
+    LevelLooks looks;
+    NoteDetailLevels(scene, looks);
+    ApplyAnimationKey(*scene.addedObjects[0], 1);
+    EXPECT_EQ(DropOutdatedLevels(scene, looks), 0);
 }
