@@ -366,13 +366,18 @@ DialogFlow WriteReleaseFileList(EditorProgram& program, bool copyFiles) {
         ShowMessage({.text = "Save the project first: its files are looked for beside it."});
         co_return;
     }
-    const ReleaseFiles files = ListReleaseFiles(session);
+    ReleaseFiles files = ListReleaseFiles(session);
     std::vector<std::string> failures;
     if (copyFiles) {
+        if (!co_await AskQuestion("Attention", MissingFilesQuestion(files.missing), "Copy")) {
+            co_return;
+        }
+        if (!files.missing.empty()) { // the user may have brought them meanwhile
+            files = ListReleaseFiles(CurrentSession(program));
+        }
         std::vector<std::string> levels = files.paths;
-        std::erase(levels, session.project.path); // its user was asked before
-        if (!co_await AskQuestion("Attention", MissingFilesQuestion(files.missing), "Copy") ||
-            !co_await AskQuestion("Attention", UnsavedLevelsQuestion(program, levels),
+        std::erase(levels, CurrentSession(program).project.path); // its user was asked before
+        if (!co_await AskQuestion("Attention", UnsavedLevelsQuestion(program, levels),
                                   "Copy anyway")) {
             co_return;
         }

@@ -143,11 +143,14 @@ TEST_F(FileCommands, QuittingShowsEachTabAndOffersToSaveIt) {
 TEST_F(FileCommands, AReleaseHasTheProjectAsItIs) {
     Choose(CommandId::Save, Path("level"));
     const auto old = ReadTextFile(Path("level.ovq"));
-    Scene().scripts[0] = "void OPEN() {}";
+    Scene().scripts[0] = "void OPEN() { loadSound(0, \"rain.wav\"); }";
     Open().hasChanges = true;
     RunCommand(16493);
     Press("Save");
     EXPECT_FALSE(ReadTextFile(Path("level.ovq")) == old);
+    ASSERT_TRUE(SaveTextFile(Path("rain.wav"), "found again"));
+    Press("Copy");
+    EXPECT_TRUE(FileExists(Path("Release/rain.wav")));
     EXPECT_EQ(ReadTextFile(Path("Release/gameprod.ovq")), ReadTextFile(Path("level.ovq")));
 }
 
