@@ -83,7 +83,7 @@ void GoBackTo(EditorProgram& program, UndoSlot& slot) {
     SceneRecord& scene = CurrentScene(program);
     GoBackInMemory(program, [&] { // may begin anew
         const StockScope stock(scene, BenchOf(program), ReplacedTextures(scene, slot));
-        RestoreSnapshot(scene, slot.before, slot.restore);
+        const SceneChanges changes = RestoreSnapshot(scene, slot.before, slot.restore);
         PutBack(program, slot.beside, slot.besideLeft);
         slot.beside.bankTextures.reset(); // the banks have followed
         HistoryOf(program).last = slot.before;
@@ -93,7 +93,9 @@ void GoBackTo(EditorProgram& program, UndoSlot& slot) {
         // After a drag has changed the scene anew, the frame brings it up to date.
         if (!slot.restore.readsMarkedMeshesOnly) {
             UpdateEditedScene(program);
-            TakeShapesIntoBakedLight(scene); // the chosen vertex keys go back with the shapes
+            if (changes.tables || !changes.meshes.empty()) {
+                TakeShapesIntoBakedLight(scene); // the chosen vertex keys go back with the shapes
+            }
         }
     });
     RequestFrame(program);

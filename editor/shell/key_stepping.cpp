@@ -10,6 +10,7 @@
 #include "engine/edit/core/targets.h"
 #include "engine/edit/rigging/morph_edits.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/vertex_keys.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/object_tables.h"
 
@@ -50,6 +51,17 @@ void StepAnimationKey(EditorProgram& program, int step) {
 }
 
 void StepVertexKey(EditorProgram& program, int step) {
+    SceneRecord& scene = CurrentScene(program);
+    const std::optional<ObjectRef> object = CurrentObject(scene);
+    if (!object || ObjectOf(scene, *object).keys.empty()) {
+        return;
+    }
+    // Edits of large objects take time, and a held key may go on long after the last step.
+    const Object3D& mesh = ObjectOf(scene, *object);
+    const int shown = StateOf(scene, *object).morphKey1, next = shown + step;
+    if ((next < 0 || next >= KeyCount(mesh)) && FindShownKey(mesh, shown) == shown) {
+        return;
+    }
     RunEdit(program, CommandId::PanelStep,
             [step](Edit& edit) { return StepVertexKey(edit, step); });
 }

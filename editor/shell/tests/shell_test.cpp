@@ -7,6 +7,7 @@
 
 #include "editor/commands/tests/command_fixture.h"
 #include "editor/dialog_kit/file_browser.h"
+#include "editor/history/run_edit.h"
 #include "editor/history/typed_lines.h"
 #include "editor/history/undo_history.h"
 #include "editor/panels/texture_gallery.h"
@@ -220,6 +221,12 @@ TEST_F(Shell, StepsToVertexKeysCanBeTakenBack) {
         EXPECT_EQ(FindShownKey(Mesh(Sample::morph)), key);
         EXPECT_EQ(StateOf(Scene(), Sample::morph).morphKey1, key) << "panels show it";
     }
+
+    // In baked light the animation chooses keys, and the meshes stay.
+    Scene().superRender = true;
+    StateOf(Scene(), Sample::morph).morphKey1 = 1;
+    RunEdit(program, CommandId::PanelStep, [](Edit&) { return Cancelled(); });
+    EXPECT_EQ(StateOf(Scene(), Sample::morph).morphKey1, 1) << "nothing has changed";
 }
 
 TEST_F(Shell, ShiftAndFunctionKeysSlideTabs) {
