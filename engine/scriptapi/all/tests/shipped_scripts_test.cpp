@@ -277,25 +277,29 @@ TEST(ShippedTemplates, OpenWorldWalksSlideAlongWalls) {
     EXPECT_THAT(game.logged, testing::ElementsAre("1", "1"));
 }
 
-// Nobody begins inside of a house. One wades through ponds, and may begin there.
-TEST(ShippedTemplates, OpenWorldWalksStopAtHousesOfTheWorld) {
+// Nobody begins inside of a house or a garden wall. One wades through ponds, and may begin there.
+TEST(ShippedTemplates, OpenWorldWalksStopAtWhatStandsThere) {
     struct Case {
         const char* name;
         float width, x, y;
         const char* end;
         const char* beginsThere;
     };
-    for (const Case& c : {Case{"house", 2, 6, 0, "4", "0"}, Case{"pond", 20, 15, 5, "13", "1"}}) {
-        SCOPED_TRACE(c.name);
-        TestGame game(Options(TestScene::Empty));
-        AddSlope(game.scene);
-        auto object = std::make_unique<Object3D>();
-        CreateBoxMesh(*object, c.width, 8, 20);
-        object->x = c.x;
-        object->y = c.y;
-        TransformObjectVertices(*object);
-        AddWorldObject(game.scene, std::move(object));
-        PlayChanged(game, "open-world", "open-world-house", {{"\tLook();\n", R"(
+    for (const Case& c :
+         {Case{"house", 2, 6, 0, "4", "0"}, Case{"garden wall 0.8 high", 0.05f, 6, 4.4f, "5", "0"},
+          Case{"pond", 20, 15, 5, "13", "1"}}) {
+        for (const bool isAdded : {false, true}) {
+            SCOPED_TRACE(std::string(c.name) + (isAdded ? ", added" : ""));
+            TestGame game(Options(TestScene::Empty));
+            AddSlope(game.scene);
+            auto object = std::make_unique<Object3D>();
+            CreateBoxMesh(*object, c.width, 8, 20);
+            object->x = c.x;
+            object->y = c.y;
+            TransformObjectVertices(*object);
+            isAdded ? AddAddedObject(game.scene, std::move(object))
+                    : AddWorldObject(game.scene, std::move(object));
+            PlayChanged(game, "open-world", "open-world-house", {{"\tLook();\n", R"(
 	Look();
 	int i;
 	if (frames == 2)
@@ -308,7 +312,8 @@ TEST(ShippedTemplates, OpenWorldWalksStopAtHousesOfTheWorld) {
 		LOGi(feet.x == 6);
 	}
 )"}});
-        EXPECT_THAT(game.logged, testing::ElementsAre(c.end, c.beginsThere));
+            EXPECT_THAT(game.logged, testing::ElementsAre(c.end, c.beginsThere));
+        }
     }
 }
 
