@@ -250,8 +250,8 @@ template <typename Widget>
 class SelectableList : public Compact<Widget> {
 protected:
     void keyPressEvent(QKeyEvent* event) override {
-        constexpr int movers[] = {Qt::Key_Up,    Qt::Key_Down, Qt::Key_Left,
-                                  Qt::Key_Right, Qt::Key_Home, Qt::Key_End};
+        constexpr int movers[] = {Qt::Key_Up,   Qt::Key_Down, Qt::Key_Left,   Qt::Key_Right,
+                                  Qt::Key_Home, Qt::Key_End,  Qt::Key_PageUp, Qt::Key_PageDown};
         if (event->key() == Qt::Key_End && !this->currentIndex().isValid()) {
             // From no entry, Qt goes to the first one.
             this->selectionModel()->setCurrentIndex(this->model()->index(0, 0),

@@ -413,17 +413,19 @@ TEST_F(DialogTest, EndSelectsTheLastEntryOfAList) {
     }
 }
 
-TEST_F(DialogTest, ArrowsSelectTheOnlyEntryOfAList) {
+TEST_F(DialogTest, KeysThatMoveSelectTheOnlyEntryOfAList) {
     constexpr DialogControl lists[] = {{10, ControlKind::List, ""}, {11, ControlKind::Tiles, ""}};
     for (const int id : {10, 11}) {
-        const auto dialog = OpenDialog({.title = "Files", .controls = lists}, {});
-        dialog->SetItems(id, std::vector<ListItem>{{.text = ".."}});
-        dialog->Focus(id);
-        HandleWaitingEvents();
-        EXPECT_EQ(dialog->Selected(id), -1);
-        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Down);
-        EXPECT_EQ(dialog->Selected(id), 0);
-        dialog->Close();
+        for (const Qt::Key key : {Qt::Key_Down, Qt::Key_PageDown}) {
+            const auto dialog = OpenDialog({.title = "Files", .controls = lists}, {});
+            dialog->SetItems(id, std::vector<ListItem>{{.text = ".."}});
+            dialog->Focus(id);
+            HandleWaitingEvents();
+            EXPECT_EQ(dialog->Selected(id), -1);
+            QTest::keyClick(QApplication::focusWidget(), key);
+            EXPECT_EQ(dialog->Selected(id), 0);
+            dialog->Close();
+        }
     }
 }
 
