@@ -413,11 +413,13 @@ TEST(ShippedTemplates, NobodyWalksThroughWalls) {
     }
 }
 
-// A jump is 1.2 high, and the eyes are 1.7 above the feet.
+// A jump is 1.2 high, and the eyes are 1.7 above the feet. On slow machines a frame lasts as long
+// as six.
 TEST(ShippedTemplates, JumpsEndUnderCeilings) {
-    for (const char* name : {"first-person", "first-person-vr"}) {
+    for (const auto& [name, frame] : {std::pair{"first-person", 1}, {"first-person-vr", 6}}) {
         SCOPED_TRACE(name);
         TestGame game(Options());
+        game.session.game->fixedFrameStep = frame;
         FurnishScene(game);
         PlayChanged(game, name, name, {{"\tLook();\n", R"(
 	Look();
