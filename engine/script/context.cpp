@@ -411,7 +411,8 @@ void ReportScriptError(ScriptContext& context, std::string message, std::string_
     context.failed = true;
     context.scriptErrorMessage = std::move(message);
     context.scriptErrorFunction = context.scriptErrorOrigin = function;
-    if (context.RunningFunction() != nullptr) {
+    if (context.RunningFunction() != nullptr) { // else it pauses between two runs
+        context.state.hasBrokenRun = true;
         context.scriptErrorMessage += IncludedPlace(*context.frame);
         context.scriptErrorLine = LineOf(*context.frame, context.frame->next);
         context.scriptErrorProgram = context.RunningFunction()->program;

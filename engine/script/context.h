@@ -47,6 +47,9 @@ struct ScriptState {
     // That threads get to end by themselves when their program stops and nobody can be asked.
     double parallelGraceSeconds = 1;
 
+    // An error or a stop has ended a function in the middle. Whoever acts on it clears it.
+    std::atomic<bool> hasBrokenRun = false;
+
     std::shared_ptr<ScriptLock> lock = MakeScriptLock();
     std::shared_ptr<ScriptThreads> threads = MakeScriptThreads(); // last: they use all the rest
 };

@@ -59,7 +59,6 @@ struct ScriptLock {
     std::atomic<int> stopsAsked = 0;       // by the user, during that time
     std::atomic<bool> isTicking = false;
     std::atomic<bool> showsProgress = false;
-    std::atomic<bool> hasStoppedRun = false; // see TakeStoppedRun
 
     // Of the interface thread alone.
     int watchDepth = 0;
@@ -386,9 +385,6 @@ bool ScriptGoesOn(ScriptContext& context) {
     if (context.stopRequested || context.roundsLeft < 0 ||
         context.state.lock->stopsAsked >= stopsNeeded) {
         const ScriptFunction* running = context.RunningFunction();
-        if (running != nullptr) { // else it pauses between two runs
-            context.state.lock->hasStoppedRun = true;
-        }
         ReportScriptError(context, std::string(stoppedMessage),
                           running != nullptr ? running->name : "");
     }
@@ -485,10 +481,6 @@ void LetScriptThreadsRun(ScriptState& state, double longestSeconds) {
         Take(state);
         EndWatch(*state.lock);
     }
-}
-
-bool TakeStoppedRun(ScriptState& state) {
-    return state.lock->hasStoppedRun.exchange(false);
 }
 
 bool IsInterfaceThread(const ScriptState& state) {

@@ -64,9 +64,6 @@ void WakeScriptWaits(ScriptState& state);
 // call none any more.
 void LetScriptThreadsRun(ScriptState& state, double longestSeconds);
 
-// Whether a function was told to stop before its end since this was asked last.
-bool TakeStoppedRun(ScriptState& state);
-
 bool IsInterfaceThread(const ScriptState& state);
 
 // The context in which this thread runs a script or a handler; null: it runs none.

@@ -165,14 +165,24 @@ std::string FreeNameOfOld(const std::string& path) {
     return {};
 }
 
-// A function that was stopped may have left files half written, which replace the old ones as soon
-// as the game's share ends.
+// What the main script leaves open from frame to frame is a log, which no error leaves half
+// written.
+void MarkLogs(Session& session) {
+    for (const auto& file : RunShare<ScriptFiles>(session).scriptFileTable) {
+        if (file != nullptr && !session.script->hasBrokenRun) {
+            file->isLog = file->writer == nullptr;
+        }
+    }
+}
+
+// A function that an error or a stop has ended may have left files half written, which replace the
+// old ones as soon as the game's share ends.
 void KeepHalfReplacedFiles(Session& session) {
-    if (!TakeStoppedRun(*session.script)) {
+    if (!session.script->hasBrokenRun.exchange(false)) {
         return;
     }
     for (const auto& file : RunShare<ScriptFiles>(session).scriptFileTable) {
-        if (file != nullptr && file->writing != nullptr && FileExists(file->path)) {
+        if (file != nullptr && file->writing != nullptr && !file->isLog && FileExists(file->path)) {
             const std::string old = FreeNameOfOld(file->path);
             PrintScriptDebug(*session.script,
                              KeepFileAs(file->path, old)
@@ -202,7 +212,8 @@ constexpr ScriptHandler handlers[] = {
 } // namespace
 
 void BindFilesFileFunctions(Session& session) {
-    AddGameHook(session, GameMoment::Start, KeepHalfReplacedFiles); // forgets earlier stops
+    AddGameHook(session, GameMoment::Start, KeepHalfReplacedFiles); // forgets earlier ends
+    AddGameHook(session, GameMoment::BeforeLoop, MarkLogs);
     AddGameHook(session, GameMoment::Stop, KeepHalfReplacedFiles);
     BindHandlers(session, handlers);
 }

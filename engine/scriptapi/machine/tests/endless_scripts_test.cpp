@@ -64,12 +64,15 @@ INSTANTIATE_TEST_SUITE_P(
 
 // Logs, which scripts leave open until the game stops, leave no copies.
 TEST(TheStop, KeepsOldFilesThatAreHalfReplaced) {
-    for (const auto& [script, old] : {std::pair("void CLOSE() { save(); while (1) {} }", "whole"),
-                                      {"void work() { save(); isSaving = 1; while (1) {} } "
-                                       "void OPEN() { createThread(\"work\"); "
-                                       "while (isSaving == 0) waitMS(1); }",
-                                       "whole"},
-                                      {"void CLOSE() { save(); }", ""}}) {
+    for (const auto& [script, old] :
+         {std::pair("void CLOSE() { save(); while (1) {} }", "whole"),
+          {"void work() { save(); isSaving = 1; while (1) {} } "
+           "void OPEN() { createThread(\"work\"); "
+           "while (isSaving == 0) waitMS(1); }",
+           "whole"},
+          {"void CLOSE() { save(); fileClose(99); }", "whole"},
+          {"void OPEN() { save(); } void LOOP() { fileClose(99); }", ""},
+          {"void CLOSE() { save(); }", ""}}) {
         SCOPED_TRACE(script);
         TestGame game;
         game.host.keepAlive = [](std::string_view) { return true; };
@@ -80,6 +83,7 @@ TEST(TheStop, KeepsOldFilesThatAreHalfReplaced) {
             "filePutS(fileOpen(\"game.txt\", WRITE), \"line\"); } " +
             std::string(script));
         game.Start();
+        game.Frames();
         game.Stop();
         EXPECT_EQ(ReadTextFile(path), "half\r\n");
         EXPECT_EQ(ReadTextFile(path + ".old"), "the user's");
