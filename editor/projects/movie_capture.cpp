@@ -119,7 +119,7 @@ bool EndCapture(EditorProgram& program, bool isSound) {
     }
     if (!isSound) {
         ShowMessageText(program, "The film could not be saved: " + capture.options.path);
-    } else if (capture.hasNewFolder) {
+    } else if (capture.hasNewFolder && capture.writtenFrames > 0) {
         ShowMessageText(program, "The pictures are in " + FolderOfPath(capture.options.path));
     }
     capture = {};

@@ -1181,6 +1181,11 @@ TEST_F(Shell, FilmsTakeTheMeanOfFourPixels) {
         }
     }
     EXPECT_GT(smoothed, 0);
+
+    StartMovieCapture(program, {.path = path, .asPng = true});
+    Type({f3});
+    Frame();
+    EXPECT_EQ(TakeMessages(), "") << "there are no further pictures";
 }
 
 TEST_F(Shell, TheSprayBrushFollowsBAndTheArrows) {
