@@ -446,6 +446,30 @@ TEST(ShippedTemplates, JumpsEndUnderCeilings) {
     }
 }
 
+// This one is 1.5 above the floor.
+TEST(ShippedTemplates, EyesStayBelowLowCeilings) {
+    for (const char* name : {"first-person", "first-person-vr", "open-world"}) {
+        SCOPED_TRACE(name);
+        TestGame game(Options(TestScene::Empty));
+        AddSlope(game.scene);
+        PlayChanged(game, name, name, {{"\tLook();\n", R"(
+	Look();
+	if (frames == 2)
+	{
+		setAddedXYZ(newCube(4, 0.2, 4), 0, -1.6, 0);
+		addedCalculate(0);
+		setTagAdded(0, 1);
+		feet.Zero();
+		PlaceCamera();
+		getCamera(feet);
+		LOGi(feet.y > -1.5 && feet.y < -1);
+		feet.Zero();
+	}
+)"}});
+        EXPECT_THAT(game.logged, testing::ElementsAre("1"));
+    }
+}
+
 // The middle of a view with an odd height lies on a whole pixel, too.
 TEST(ShippedTemplates, NobodyLooksUpWhileTheMouseRests) {
     for (const char* name :
