@@ -1,6 +1,7 @@
 #include "engine/edit/objects/junctions.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 #include "engine/edit/core/instances.h"
@@ -74,15 +75,12 @@ Loops ClosestLoops(const std::vector<Loops>& loops) {
 void SelectOnlyLoop(Object3D& mesh, const BoundaryLoop& loop) {
     std::vector<Vec3> points = loop.points;
     std::ranges::sort(points, {}, &Vec3::x);
+    const float reach = std::sqrt(TINY_EPSILON);
     for (ObjectVertex& vertex : mesh.vertices) {
         const Vec3 place = Position(vertex);
-        const auto isSame = [&](const Vec3& point) {
-            return Vec3LengthSquared(point - place) < TINY_EPSILON;
-        };
-        const auto first =
-            std::ranges::lower_bound(points, place.x - SMALL_EPSILON * 4, {}, &Vec3::x);
-        const auto last =
-            std::ranges::upper_bound(points, place.x + SMALL_EPSILON * 4, {}, &Vec3::x);
+        const auto isSame = [&](const Vec3& point) { return Vec3Length(point - place) < reach; };
+        const auto first = std::ranges::lower_bound(points, place.x - reach, {}, &Vec3::x);
+        const auto last = std::ranges::upper_bound(points, place.x + reach, {}, &Vec3::x);
         vertex.keyFlag = std::any_of(first, last, isSame) ? 1 : 0;
     }
 }

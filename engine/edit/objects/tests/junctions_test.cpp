@@ -6,6 +6,7 @@
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_helpers.h"
+#include "engine/scene/scene_settings.h"
 #include "engine/shapes/primitives.h"
 
 class Junctions : public EditTest {
@@ -73,25 +74,32 @@ TEST_F(Junctions, CloseTheGapBetweenSmallBoxes) {
     EXPECT_EQ(OpenEdges({lower, upper, {true, upper.index + 1}}, 1 / scale), 0);
 }
 
-// In one corner its walls end 0.002 apart, which is near enough.
+// In one corner its walls end a little apart, which is near enough.
 TEST_F(Junctions, FollowTheBorderOfASmallCrackedBox) {
-    const ObjectRef lower = AddBox(true, {}, 1), upper = AddBox(true, {0, 3, 0}, -1, 0.25f);
-    Object3D& box = Mesh(upper);
-    const auto corner = std::ranges::find_if(
-        box.vertices, [](const ObjectVertex& v) { return v.x > 0 && v.y < 0 && v.z > 0; });
-    const auto old = static_cast<int>(corner - box.vertices.begin());
-    box.vertices.push_back(box.vertices[old]);
-    box.vertices.back().x += 0.002f;
-    for (ObjectFace& face : box.faces) {
-        for (int i = 0; i < 3; i++) {
-            if (face.normal.z == 0 && Corner(face, i) == old) {
-                Corner(face, i) = VertexCount(box) - 1;
+    for (const bool isFine : {false, true}) {
+        SCOPED_TRACE(isFine);
+        scene.precisionMode = isFine ? 1 : 0;
+        UseGeometryThresholds(scene);
+        ClearObjectMarks(scene);
+        const ObjectRef lower = AddBox(true, {}, 1), upper = AddBox(true, {0, 3, 0}, -1, 0.25f);
+        Object3D& box = Mesh(upper);
+        const auto corner = std::ranges::find_if(
+            box.vertices, [](const ObjectVertex& v) { return v.x > 0 && v.y < 0 && v.z > 0; });
+        const auto old = static_cast<int>(corner - box.vertices.begin());
+        box.vertices.push_back(box.vertices[old]);
+        box.vertices.back().x += isFine ? 0.0005f : 0.002f;
+        for (ObjectFace& face : box.faces) {
+            for (int i = 0; i < 3; i++) {
+                if (face.normal.z == 0 && Corner(face, i) == old) {
+                    Corner(face, i) = VertexCount(box) - 1;
+                }
             }
         }
+        scene.multiSelectMode = true;
+        StateOf(scene, lower).selected = StateOf(scene, upper).selected = true;
+        EXPECT_TRUE(IsDone(RunToEnd(edit, JunctionEdgesClosing)));
     }
-    scene.multiSelectMode = true;
-    StateOf(scene, lower).selected = StateOf(scene, upper).selected = true;
-    EXPECT_TRUE(IsDone(RunToEnd(edit, JunctionEdgesClosing)));
+    ResetGeometryThresholds(scene);
 }
 
 TEST_F(Junctions, ForkToTwoBoxes) {
