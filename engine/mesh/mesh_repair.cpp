@@ -61,9 +61,12 @@ void KeepVertices(Object3D& object, const std::vector<int>& kept) {
     object.vertices = std::move(rest.vertices);
     object.keys = std::move(rest.keys);
 
-    std::erase_if(object.faces, [&](const ObjectFace& face) {
+    const size_t lost = std::erase_if(object.faces, [&](const ObjectFace& face) {
         return newNumbers[face.n0] < 0 || newNumbers[face.n1] < 0 || newNumbers[face.n2] < 0;
     });
+    if (lost > 0) {
+        object.booleanSource = nullptr; // it still has them
+    }
     for (ObjectFace& face : object.faces) {
         SetFaceIndices(face, newNumbers[face.n0], newNumbers[face.n1], newNumbers[face.n2]);
         face.neighbour.fill(-1);

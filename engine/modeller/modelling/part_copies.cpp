@@ -268,6 +268,7 @@ bool RemoveDanglingFaces(Object3D& object) {
         return false;
     }
     object.faces = std::move(kept);
+    object.booleanSource = nullptr; // it still has the others
     object.hasNeighbours = false;
     CompactObjectVertices(object);
     ComputeVertexNormals(object);

@@ -283,4 +283,9 @@ TEST_F(CloudsTest, PointsComeAndGoWithTheirKeysAndFaces) {
     }
     EXPECT_FALSE(IsDone(DeleteSelectedPoints(edit)));
     EXPECT_EQ(VertexCount(mesh), count);
+
+    mesh.booleanSource = DuplicateObject3D(mesh);
+    mesh.vertices[0].keyFlag = 0;
+    EXPECT_TRUE(IsDone(DeleteSelectedPoints(edit)));
+    EXPECT_EQ(mesh.booleanSource, nullptr) << "it still has the faces";
 }

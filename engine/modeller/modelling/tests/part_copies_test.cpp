@@ -82,7 +82,9 @@ TEST(PartCopies, DanglingFacesGoUntilNoneIsLeft) {
         SetPosition(cube.vertices.emplace_back(), {x, x * x, 0});
     }
     SetFaceIndices(cube.faces.emplace_back(), first, first + 1, first + 2);
+    cube.booleanSource = DuplicateObject3D(cube);
     EXPECT_TRUE(RemoveDanglingFaces(cube));
+    EXPECT_EQ(cube.booleanSource, nullptr);
     EXPECT_EQ(FaceCount(cube), 12);
     EXPECT_EQ(VertexCount(cube), first);
 }
