@@ -170,9 +170,12 @@ void FillGapsAroundFaces(ImageBuffer& picture, const SceneRecord& scene, const O
     maps.erase(repeated.begin(), repeated.end());
 
     TexelMask mask = MakeTexelMask(picture.width, picture.height);
-    for (const MapTriangle& map : maps) {
-        ForEachTexel(map, picture.width, picture.height, [&](int x, int y, const auto&) {
-            mask.texels[size_t{1} * y * picture.width + x] = shown;
+    size_t gaps = mask.texels.size();
+    for (size_t i = 0; i < maps.size() && gaps > 0; i++) {
+        ForEachTexel(maps[i], picture.width, picture.height, [&](int x, int y, const auto&) {
+            uint8_t& texel = mask.texels[size_t{1} * y * picture.width + x];
+            gaps -= texel == shown ? 0 : 1;
+            texel = shown;
         });
     }
     const std::vector<uint8_t> before = picture.pixels;

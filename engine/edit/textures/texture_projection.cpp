@@ -62,8 +62,11 @@ bool IsCovered(const Object3D& target, const Vec3& point, const Vec3& onSource) 
     return RayHitsObject(target, from, onSource + shorter, from).has_value();
 }
 
-// Which texels of each picture have a colour already.
-using Painted = std::map<int, std::vector<bool>>; // by the slots of the pictures
+// Which texels of a picture have a colour already.
+struct Painted {
+    std::vector<bool> texels;
+    size_t left = 0; // that have none
+};
 
 std::vector<PaintedTexel> ProjectOntoFace(const Object3D& target, const ObjectFace& face,
                                           const ImageBuffer& picture,
@@ -96,34 +99,49 @@ std::vector<PaintedTexel> ProjectOntoFace(const Object3D& target, const ObjectFa
 }
 
 // Where faces share a texel, the last one paints it. So the last faces come first, and the others
-// leave out what these have painted: merged copies often share their whole map. Those computed at
-// once hardly cover more than a whole texture.
+// leave out what these have painted: merged copies often share their whole map.
 TexelsOfFaces FindTexels(const Object3D& target, const Pictures& before, const Screen& screen,
                          int clearAlpha, JobControl* control) {
     constexpr int facesAtOnce = 64;
+    constexpr float texelsAtOnce = 4096 * 4096; // they take 12 bytes each
     TexelsOfFaces texels(target.faces.size());
-    Painted painted;
+    std::map<int, Painted> painted; // by the slots of the pictures
     for (const auto& [slot, picture] : before) {
-        painted[slot].resize(size_t{1} * picture.width * picture.height);
+        const size_t count = size_t{1} * picture.width * picture.height;
+        painted[slot] = {std::vector<bool>(count), count};
     }
+    const auto takesPaint = [&](const ObjectFace& face) {
+        const auto picture = painted.find(face.nt);
+        return picture != painted.end() && picture->second.left > 0;
+    };
     for (int last = FaceCount(target); last > 0 && !IsCancelled(control);) {
         int first = last;
-        for (float share = 0; first > 0 && last - first < facesAtOnce && share < 1; first--) {
-            share += std::abs(MapAreaOf(VertexMaps(target, target.faces[first - 1])));
+        for (float count = 0; first > 0 && last - first < facesAtOnce && count < texelsAtOnce;
+             first--) {
+            const ObjectFace& face = target.faces[first - 1];
+            if (takesPaint(face)) {
+                count += std::abs(MapAreaOf(VertexMaps(target, face))) *
+                         static_cast<float>(painted.at(face.nt).texels.size());
+            }
         }
         ParallelFor(last - first, 1, [&](int begin, int end) {
             for (int i = first + begin; i < first + end && !IsCancelled(control); i++) {
                 const ObjectFace& face = target.faces[i];
-                if (const auto picture = before.find(face.nt); picture != before.end()) {
-                    texels[i] = ProjectOntoFace(target, face, picture->second, painted.at(face.nt),
-                                                screen, clearAlpha, control);
+                if (takesPaint(face)) {
+                    texels[i] =
+                        ProjectOntoFace(target, face, before.at(face.nt),
+                                        painted.at(face.nt).texels, screen, clearAlpha, control);
                 }
             }
         });
         for (int i = first; i < last; i++) {
             for (const PaintedTexel& texel : texels[i]) {
                 const int slot = target.faces[i].nt;
-                painted[slot][size_t{1} * texel.y * before.at(slot).width + texel.x] = true;
+                Painted& picture = painted.at(slot);
+                auto isPainted =
+                    picture.texels[size_t{1} * texel.y * before.at(slot).width + texel.x];
+                picture.left -= isPainted ? 0 : 1;
+                isPainted = true;
             }
         }
         ReportProgress(control,
