@@ -284,21 +284,29 @@ TEST(ShippedTemplates, OpenWorldWalksStopAtWhatStandsThere) {
         float width, x, y;
         const char* end;
         const char* beginsThere;
+        bool isFlooded = false;
     };
     for (const Case& c :
-         {Case{"house", 2, 6, 0, "4", "0"}, Case{"garden wall 0.8 high", 0.05f, 6, 4.4f, "5", "0"},
+         {Case{"house", 2, 6, 0, "4", "0"}, Case{"house in water", 2, 6, 0, "4", "0", true},
+          Case{"garden wall 0.8 high", 0.05f, 6, 4.4f, "5", "0"},
           Case{"pond", 20, 15, 5, "13", "1"}}) {
         for (const bool isAdded : {false, true}) {
             SCOPED_TRACE(std::string(c.name) + (isAdded ? ", added" : ""));
             TestGame game(Options(TestScene::Empty));
             AddSlope(game.scene);
-            auto object = std::make_unique<Object3D>();
-            CreateBoxMesh(*object, c.width, 8, 20);
-            object->x = c.x;
-            object->y = c.y;
-            TransformObjectVertices(*object);
-            isAdded ? AddAddedObject(game.scene, std::move(object))
-                    : AddWorldObject(game.scene, std::move(object));
+            const auto addBox = [&](float width, float x, float y) {
+                auto object = std::make_unique<Object3D>();
+                CreateBoxMesh(*object, width, 8, 20);
+                object->x = x;
+                object->y = y;
+                TransformObjectVertices(*object);
+                isAdded ? AddAddedObject(game.scene, std::move(object))
+                        : AddWorldObject(game.scene, std::move(object));
+            };
+            addBox(c.width, c.x, c.y);
+            if (c.isFlooded) {
+                addBox(20, 10.5f, 4.1f);
+            }
             PlayChanged(game, "open-world", "open-world-house", {{"\tLook();\n", R"(
 	Look();
 	int i;
