@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 
 #include "engine/edit/core/losses.h"
 #include "engine/edit/core/workbench.h"
@@ -49,7 +50,7 @@ struct Ghost {
 };
 
 Ghost GhostOf(const Object3D& mesh) {
-    constexpr float toleranceOfSize = 1e-3f;
+    constexpr float toleranceOfSize = 1e-3f, toleranceOfLarge = 2e-4f;
     const Object3D* const ghost = mesh.booleanSource.get();
     if (ghost == nullptr) {
         return {};
@@ -61,7 +62,10 @@ Ghost GhostOf(const Object3D& mesh) {
     }
     const BoxTree tree = BuildBoxTree(boxes);
     const ObjectBounds bounds = VertexBounds(*ghost);
-    const float tolerance = toleranceOfSize * Vec3Length(bounds.max - bounds.min);
+    const float size = Vec3Length(bounds.max - bounds.min);
+    // Welded and cleaned surfaces lie a little beside it. More would be seen as a gap.
+    const float tolerance =
+        std::min(toleranceOfSize * size, std::sqrt(TINY_EPSILON) + toleranceOfLarge * size);
     const auto forFacesAt = [&](const Vec3& place, const auto& use) {
         ForEachFaceInBounds(tree, WidenedBox({place, place}, tolerance), [&](int face) {
             const auto corners = FaceCorners(*ghost, ghost->faces[face]);

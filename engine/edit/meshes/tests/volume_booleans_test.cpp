@@ -13,6 +13,7 @@
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/subdivision.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/vertex_helpers.h"
 #include "engine/scene/object_tables.h"
 #include "engine/shapes/primitives.h"
 #include "engine/shapes/spheres.h"
@@ -211,18 +212,31 @@ TEST_F(VolumeBooleans, HolesOfLargeBodiesLieCloseTogether) {
     }
 }
 
-// The ghost ends where the cube did before it was pulled to the right.
+// The ghost ends where the cube did before it was pulled to the right. In a large one
+// 10 cm count, too.
 TEST_F(VolumeBooleans, GhostsOfPulledObjectsCutNothing) {
-    const int first = AddCube({100, 0, 0}, solidStatus), second = AddCube({102, 2, 2}, solidStatus);
-    Select(first, second);
-    ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) { return BooleanOperation(run, {}); })));
-    for (ObjectVertex& vertex : Mesh({false, second}).vertices) {
-        vertex.x += vertex.x > 1.9f ? 8 : 0;
+    struct Case {
+        float scale, pull;
+    };
+    for (const auto [scale, pull] : {Case{1, 8}, Case{25, 0.1f}}) {
+        SCOPED_TRACE(scale);
+        const int first = AddCube({100, 0, 0}, solidStatus),
+                  second = AddCube({100 + 2 * scale, 2 * scale, 2 * scale}, solidStatus),
+                  third =
+                      AddCube({100 + 4 * scale + pull * 0.625f, 4 * scale, 2 * scale}, solidStatus);
+        ScaleVertexPositions(Mesh({false, first}), scale);
+        ScaleVertexPositions(Mesh({false, second}), scale);
+        ScaleVertexPositions(Mesh({false, third}), pull / 8);
+        Select(first, second);
+        ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) { return BooleanOperation(run, {}); })));
+        for (ObjectVertex& vertex : Mesh({false, second}).vertices) {
+            vertex.x += vertex.x > 1.9f * scale ? pull : 0;
+        }
+        Select(third, second);
+        EXPECT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) {
+            return BooleanOperation(run, {.kind = VolumeBoolean::Split});
+        })));
     }
-    const int third = AddCube({109, 4, 2}, solidStatus);
-    Select(third, second);
-    EXPECT_TRUE(IsDone(RunToEnd(
-        edit, [](Edit& run) { return BooleanOperation(run, {.kind = VolumeBoolean::Split}); })));
 }
 
 // A wheel whose bore has no wall is a solid, too: only the part of the cube's side that lies in it
