@@ -79,6 +79,13 @@ TextureFlags ReplacedTextures(const SceneRecord& scene, const UndoSlot& slot) {
     return replaced;
 }
 
+// Edits and undo give objects the shapes of other vertex keys, and make new objects.
+void ChooseShownKeys(SceneRecord& scene, const SceneChanges& changes) {
+    if (changes.tables || !changes.meshes.empty()) {
+        TakeShapesIntoBakedLight(scene);
+    }
+}
+
 void GoBackTo(EditorProgram& program, UndoSlot& slot) {
     SceneRecord& scene = CurrentScene(program);
     GoBackInMemory(program, [&] { // may begin anew
@@ -93,9 +100,7 @@ void GoBackTo(EditorProgram& program, UndoSlot& slot) {
         // After a drag has changed the scene anew, the frame brings it up to date.
         if (!slot.restore.readsMarkedMeshesOnly) {
             UpdateEditedScene(program);
-            if (changes.tables || !changes.meshes.empty()) {
-                TakeShapesIntoBakedLight(scene); // the chosen vertex keys go back with the shapes
-            }
+            ChooseShownKeys(scene, changes);
         }
     });
     RequestFrame(program);
@@ -122,6 +127,7 @@ bool FinishUndoStep(EditorProgram& program, KeepStep keep) {
         history.last = TakeSnapshot(scene, history.last);
     }
     UpdateEditedScene(program);
+    ChooseShownKeys(scene, changes);
     if (droppedLevels > 0) {
         CurrentEditor(program).infoStatusText = "The L.O.D. showed the old shape, and is gone.";
     }

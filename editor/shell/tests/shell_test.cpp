@@ -222,6 +222,12 @@ TEST_F(Shell, StepsToVertexKeysCanBeTakenBack) {
         EXPECT_EQ(StateOf(Scene(), Sample::morph).morphKey1, key) << "panels show it";
     }
 
+    Frame(); // has seen the keys
+    Type({'Q', Key::Right});
+    RunCommand(CommandId::Duplicate);
+    EXPECT_EQ(StateOf(Scene(), *CurrentObject(Scene())).morphKey1, 1) << "copies look the same";
+    MakeCurrent(Scene(), Sample::morph);
+
     // In baked light the animation chooses keys, and the meshes stay.
     Scene().superRender = true;
     StateOf(Scene(), Sample::morph).morphKey1 = 1;

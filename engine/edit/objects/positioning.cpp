@@ -77,7 +77,8 @@ void MoveVertically(Object3D& mesh, const Vec3& point, Move move) {
         const Vec3 laid = Transformed({p.x, p.y + height, p.z}, intoObject);
         SetPosition(mesh.vertices[i], laid);
         for (VertexKey& key : mesh.keys) {
-            key.vertices[i].position += laid - old;
+            Vec3& place = key.vertices[i].position;
+            place = place == old ? laid : place + (laid - old); // the shown key without rounding
         }
     }
     ComputeNormalsKeepingSeams(mesh);

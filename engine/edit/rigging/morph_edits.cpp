@@ -233,13 +233,13 @@ Outcome MakeSwayKeys(Edit& edit, const SwayOptions& options) {
     bool isAny = false;
     for (const ObjectRef object : Targets(edit.scene)) {
         Object3D& mesh = ObjectOf(edit.scene, object);
-        SceneObjectState& state = StateOf(edit.scene, object);
-        state.morphKey1 = state.morphKey2 = 0;
-        state.morphBlend = 0;
         if (!mesh.keys.empty() || mesh.impostorIndex >= 0 || mesh.vertices.empty()) {
             continue;
         }
         isAny = true;
+        SceneObjectState& state = StateOf(edit.scene, object);
+        state.morphKey1 = state.morphKey2 = 0;
+        state.morphBlend = 0;
         if (options.kind == SwayKind::Hazard) {
             const std::vector<SwayingVertex> swaying = SwingLeaves(mesh);
             SnapMaps(mesh);

@@ -17,6 +17,7 @@
 #include "engine/mesh/object_bounds.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/vertex_keys.h"
 #include "engine/shapes/primitives.h"
 
 namespace {
@@ -387,6 +388,15 @@ TEST_F(Transforming, FlatteningReachesBeyondTheGround) {
     for (size_t i = 0; i < before.size(); i++) {
         EXPECT_NEAR(Points(Sample::block)[i].y, before[i].x > 8 ? 4.5f : 3.5f, 1e-3f);
     }
+}
+
+// Edits move keys along only as long as the shape is exactly that of one.
+TEST_F(Transforming, FlattenedObjectsStillShowTheirVertexKey) {
+    MakeCurrent(scene, Sample::ground);
+    MakeCurrent(scene, Sample::morph);
+    Mesh(Sample::morph).rx = 13;
+    ASSERT_TRUE(IsDone(FlattenOntoSecond(edit, 0.5f)));
+    EXPECT_EQ(FindShownKey(Mesh(Sample::morph)), 0);
 }
 
 // The keys of a morph object get their shapes one by one.

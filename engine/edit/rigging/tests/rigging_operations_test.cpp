@@ -227,6 +227,7 @@ TEST_F(Rigging, ClothKeepsItsRotation) {
 TEST_F(Rigging, BothLightsShowTheChosenKey) {
     MakeCurrent(scene, Sample::morph);
     ASSERT_TRUE(IsDone(TakeVertexKey(edit, 1)));
+    EXPECT_FALSE(IsDone(MakeSwayKeys(edit, {})));
     EXPECT_EQ(StateOf(scene, Sample::morph).morphKey1, 1);
     ASSERT_TRUE(IsDone(DuplicateObjects(edit, {})));
     SceneObjectState& copy = StateOf(scene, *CurrentObject(scene));
