@@ -1,5 +1,7 @@
 // Opening files, and moving variables, lines, words and blocks through them.
 
+#include <set>
+
 #include "engine/game/run_shares.h"
 #include "engine/script/gate.h"
 #include "engine/script/parallel.h"
@@ -165,24 +167,25 @@ std::string FreeNameOfOld(const std::string& path) {
     return {};
 }
 
-// What the main script leaves open from frame to frame is a log, which no error leaves half
-// written.
-void MarkLogs(Session& session) {
+// After the main script's functions. An error or a stop that has ended one may have left files half
+// written. What it leaves open else is a log, which no later error leaves half written.
+void JudgeOpenFiles(Session& session) {
+    const bool isBroken = session.script->hasBrokenRun.exchange(false);
     for (const auto& file : RunShare<ScriptFiles>(session).scriptFileTable) {
-        if (file != nullptr && !session.script->hasBrokenRun) {
-            file->isLog = file->writer == nullptr;
+        if (file != nullptr && !file->isLog) {
+            file->isHalfWritten |= isBroken;
+            file->isLog = !file->isHalfWritten && file->writer == nullptr;
         }
     }
 }
 
-// A function that an error or a stop has ended may have left files half written, which replace the
-// old ones as soon as the game's share ends.
+// They replace the old ones as soon as the game's share ends.
 void KeepHalfReplacedFiles(Session& session) {
-    if (!session.script->hasBrokenRun.exchange(false)) {
-        return;
-    }
+    JudgeOpenFiles(session);
+    std::set<std::string> paths; // players go on after errors, and may begin a file again
     for (const auto& file : RunShare<ScriptFiles>(session).scriptFileTable) {
-        if (file != nullptr && file->writing != nullptr && !file->isLog && FileExists(file->path)) {
+        if (file != nullptr && file->writing != nullptr && file->isHalfWritten &&
+            FileExists(file->path) && paths.insert(file->path).second) {
             const std::string old = FreeNameOfOld(file->path);
             PrintScriptDebug(*session.script,
                              KeepFileAs(file->path, old)
@@ -212,8 +215,8 @@ constexpr ScriptHandler handlers[] = {
 } // namespace
 
 void BindFilesFileFunctions(Session& session) {
-    AddGameHook(session, GameMoment::Start, KeepHalfReplacedFiles); // forgets earlier ends
-    AddGameHook(session, GameMoment::BeforeLoop, MarkLogs);
+    AddGameHook(session, GameMoment::Start, JudgeOpenFiles); // forgets earlier ends
+    AddGameHook(session, GameMoment::BeforeLoop, JudgeOpenFiles);
     AddGameHook(session, GameMoment::Stop, KeepHalfReplacedFiles);
     BindHandlers(session, handlers);
 }

@@ -15,7 +15,8 @@ struct FileOrMemoryStream {
     std::string path;                    // of the file that is written
     std::shared_ptr<const void> writer;  // the thread that opened it; see MarkOfWriter
     bool isBelowOlder = false;           // it took a free place; see ScriptFiles
-    bool isLog = false;                  // see MarkLogs
+    bool isLog = false;                  // see JudgeOpenFiles
+    bool isHalfWritten = false;          // perhaps
 };
 
 // A run share. Files that a game leaves open are closed when it stops. Closing one lowers the

@@ -91,6 +91,29 @@ TEST(TheStop, KeepsOldFilesThatAreHalfReplaced) {
     }
 }
 
+// Players go on after errors.
+TEST(TheStop, KeepsOneOldVersionOfWhatAPlayerHasHalfReplaced) {
+    TestGame game;
+    game.host.isPlayer = true;
+    const auto pathOf = [&](const char* name) { return JoinPath(game.folder.Path(), name); };
+    ASSERT_TRUE(SaveTextFile(pathOf("game.txt"), "whole") &&
+                SaveTextFile(pathOf("log.txt"), "last game's"));
+    game.Compile(R"(
+        int frame;
+        void OPEN() { fileClose(99); }
+        void LOOP() {
+            frame++;
+            if (frame == 1) fileOpen("log.txt", WRITE);
+            if (frame > 2) { fileOpen("game.txt", WRITE); fileClose(99); }
+        })");
+    game.Start();
+    game.Frames(4);
+    game.Stop();
+    EXPECT_EQ(ReadTextFile(pathOf("game.txt.old")), "whole");
+    EXPECT_FALSE(FileExists(pathOf("game.txt.old2")));
+    EXPECT_FALSE(FileExists(pathOf("log.txt.old"))) << "it was opened after the error";
+}
+
 // Longer than the second after which the user is asked.
 TEST(TheStop, LetsBackgroundWorkEnd) {
     TestGame game;
