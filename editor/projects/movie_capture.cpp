@@ -104,6 +104,14 @@ bool WriteFrame(EditorProgram& program, MovieCapture& capture) {
     if (picture.pixels.empty() || !ShrinkPicture(picture, width, height)) {
         return false;
     }
+    if (capture.file == nullptr && capture.writtenFrames == 0) { // so no new folder stays empty
+        const std::string path = FreePlaceOfPictures(capture.options.path);
+        if (path.empty()) {
+            return false;
+        }
+        capture.hasNewFolder = path != capture.options.path;
+        capture.options.path = path;
+    }
     const std::string number = std::to_string(capture.writtenFrames++);
     return capture.file != nullptr ? SaveJp2(*capture.file, picture, movieQuality)
                                    : SavePngRgb(capture.options.path + number + ".png", picture, 1);
@@ -119,7 +127,7 @@ bool EndCapture(EditorProgram& program, bool isSound) {
     }
     if (!isSound) {
         ShowMessageText(program, "The film could not be saved: " + capture.options.path);
-    } else if (capture.hasNewFolder && capture.writtenFrames > 0) {
+    } else if (capture.hasNewFolder) {
         ShowMessageText(program, "The pictures are in " + FolderOfPath(capture.options.path));
     }
     capture = {};
@@ -180,14 +188,6 @@ void StartMovieCapture(EditorProgram& program, const MovieOptions& options) {
             EndCapture(program, false);
             return;
         }
-    } else {
-        const std::string path = FreePlaceOfPictures(options.path);
-        if (path.empty()) {
-            EndCapture(program, false);
-            return;
-        }
-        capture.hasNewFolder = path != options.path;
-        capture.options.path = path;
     }
     game.fixedFrameStep = movieFrameStep;
     SoundOfFilm(program) = std::make_shared<Mixer>(std::make_unique<AudioMemory>());

@@ -1192,6 +1192,7 @@ TEST_F(Shell, FilmsTakeTheMeanOfFourPixels) {
     Type({f3});
     Frame();
     EXPECT_EQ(TakeMessages(), "") << "there are no further pictures";
+    EXPECT_FALSE(FolderExists(path));
 }
 
 TEST_F(Shell, TheSprayBrushFollowsBAndTheArrows) {
