@@ -1,7 +1,5 @@
 // Opening files, and moving variables, lines, words and blocks through them.
 
-#include <set>
-
 #include "engine/game/run_shares.h"
 #include "engine/script/gate.h"
 #include "engine/script/parallel.h"
@@ -53,13 +51,40 @@ int32_t Open(ScriptCall& call) {
     return number;
 }
 
+// One of nine that no file has, neither the user's nor of an earlier stop. Empty: there is none.
+std::string FreeNameOfOld(const std::string& path) {
+    for (int i = 1; i <= 9; i++) {
+        std::string name = path + ".old" + (i > 1 ? std::to_string(i) : "");
+        if (!FileExists(name)) {
+            return name;
+        }
+    }
+    return {};
+}
+
+// Before the file replaces its old version.
+void KeepIfHalfReplaced(const ScriptState& scripts, ScriptFiles& files,
+                        const FileOrMemoryStream& file) {
+    if (!file.isHalfWritten) {
+        files.halfReplaced.erase(file.path);
+    } else if (file.writing != nullptr && files.halfReplaced.insert(file.path).second &&
+               FileExists(file.path)) {
+        const std::string old = FreeNameOfOld(file.path);
+        PrintScriptDebug(scripts, KeepFileAs(file.path, old)
+                                      ? file.path + " may be half written. What it was is in " + old
+                                      : file.path + " may be half written.");
+    }
+}
+
 int32_t Close(ScriptCall& call) {
     FileOrMemoryStream* file = FindFile(call);
     if (file == nullptr) {
         return -1;
     }
+    ScriptFiles& files = RunShare<ScriptFiles>(call);
+    KeepIfHalfReplaced(call.context.state, files, *file);
     const bool isSaved = FinishFile(*file);
-    auto& table = RunShare<ScriptFiles>(call).scriptFileTable;
+    auto& table = files.scriptFileTable;
     if (file->isBelowOlder || HasScriptThreads(call.context.state)) {
         table[call.Int(0)] = nullptr;
     } else {
@@ -156,17 +181,6 @@ void WriteBlock(const ScriptCall& call, FileOrMemoryStream& file) {
     WriteToFile(file, TextBytes(call, ByteCount(call.Int(2))));
 }
 
-// One of nine that no file has, neither the user's nor of an earlier stop. Empty: there is none.
-std::string FreeNameOfOld(const std::string& path) {
-    for (int i = 1; i <= 9; i++) {
-        std::string name = path + ".old" + (i > 1 ? std::to_string(i) : "");
-        if (!FileExists(name)) {
-            return name;
-        }
-    }
-    return {};
-}
-
 // After the main script's functions. An error or a stop that has ended one may have left files half
 // written. What it leaves open else is a log, which no later error leaves half written.
 void JudgeOpenFiles(Session& session) {
@@ -182,15 +196,10 @@ void JudgeOpenFiles(Session& session) {
 // They replace the old ones as soon as the game's share ends.
 void KeepHalfReplacedFiles(Session& session) {
     JudgeOpenFiles(session);
-    std::set<std::string> paths; // players go on after errors, and may begin a file again
-    for (const auto& file : RunShare<ScriptFiles>(session).scriptFileTable) {
-        if (file != nullptr && file->writing != nullptr && file->isHalfWritten &&
-            FileExists(file->path) && paths.insert(file->path).second) {
-            const std::string old = FreeNameOfOld(file->path);
-            PrintScriptDebug(*session.script,
-                             KeepFileAs(file->path, old)
-                                 ? file->path + " may be half written. What it was is in " + old
-                                 : file->path + " may be half written.");
+    ScriptFiles& files = RunShare<ScriptFiles>(session);
+    for (const auto& file : files.scriptFileTable) {
+        if (file != nullptr) {
+            KeepIfHalfReplaced(*session.script, files, *file);
         }
     }
 }
@@ -216,7 +225,8 @@ constexpr ScriptHandler handlers[] = {
 
 void BindFilesFileFunctions(Session& session) {
     AddGameHook(session, GameMoment::Start, JudgeOpenFiles); // forgets earlier ends
-    AddGameHook(session, GameMoment::BeforeLoop, JudgeOpenFiles);
+    AddGameHook(session, GameMoment::Opened, JudgeOpenFiles);
+    AddGameHook(session, GameMoment::AfterLoop, JudgeOpenFiles);
     AddGameHook(session, GameMoment::Stop, KeepHalfReplacedFiles);
     BindHandlers(session, handlers);
 }

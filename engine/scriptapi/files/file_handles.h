@@ -2,6 +2,8 @@
 
 // The files that a game has open. Scripts name them by their place in the table.
 
+#include <set>
+
 #include "engine/io/memory_stream.h"
 #include "engine/scriptapi/arguments/script_paths.h"
 #include "platform/files/file_streams.h"
@@ -29,7 +31,8 @@ struct ScriptFiles {
     ~ScriptFiles();
 
     std::vector<std::unique_ptr<FileOrMemoryStream>> scriptFileTable; // null: the place is free
-    std::string scriptTemporaryFolder; // empty: the work folder serves
+    std::string scriptTemporaryFolder;  // empty: the work folder serves
+    std::set<std::string> halfReplaced; // whose last whole version got another name
 };
 
 // The first argument numbers it. "Problem accessing file."

@@ -105,7 +105,8 @@ TEST(TheStop, KeepsOneOldVersionOfWhatAPlayerHasHalfReplaced) {
             frame++;
             if (frame == 1) fileOpen("log.txt", WRITE);
             if (frame > 2) { fileOpen("game.txt", WRITE); fileClose(99); }
-        })");
+        }
+        void CLOSE() { fileClose(1); })");
     game.Start();
     game.Frames(4);
     game.Stop();
