@@ -1188,11 +1188,18 @@ TEST_F(Shell, FilmsTakeTheMeanOfFourPixels) {
     }
     EXPECT_GT(smoothed, 0);
 
-    StartMovieCapture(program, {.path = path, .asPng = true});
-    Type({f3});
-    Frame();
-    EXPECT_EQ(TakeMessages(), "") << "there are no further pictures";
-    EXPECT_FALSE(FolderExists(path));
+    // Further pictures get a folder of their own.
+    for (const int frames : {0, 2}) {
+        StartMovieCapture(program, {.path = path, .asPng = true});
+        for (int i = 0; i < frames; i++) {
+            Frame();
+        }
+        Type({f3});
+        Frame();
+        EXPECT_EQ(TakeMessages(), frames > 0 ? "The pictures are in " + path : "");
+        EXPECT_EQ(FolderExists(path), frames > 0);
+    }
+    EXPECT_TRUE(FileExists(JoinPath(path, "film0.png")));
 }
 
 TEST_F(Shell, TheSprayBrushFollowsBAndTheArrows) {
