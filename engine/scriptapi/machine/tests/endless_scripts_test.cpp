@@ -176,6 +176,12 @@ TEST(JoinedThreads, DontWaitForEachOther) {
         void inner() { threadJoin(first); step = 2; }
         void work() { runHere("outer"); }
         void other() { while (step == 0) waitMS(1); runHere("inner"); }
-        void OPEN() { first = createThread("work"); threadJoin(createThread("other")); LOGi(step); })"),
+        void OPEN() {
+            int second;
+            second = createThread("other"); # before any call can be in its way
+            first = createThread("work");
+            threadJoin(second);
+            LOGi(step);
+        })"),
                 testing::ElementsAre("2"));
 }
