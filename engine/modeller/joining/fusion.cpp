@@ -243,11 +243,9 @@ void RefineParts(Fusion& fusion) {
     }
 }
 
-} // namespace
-
-Fusion FuseObjects(const Object3D& first, const Object3D& second, bool refines,
-                   const JobControl* control) {
-    assert(IsSoundMesh(first) && IsSoundMesh(second));
+// Of objects that are large enough for the tolerances.
+Fusion FuseLarge(const Object3D& first, const Object3D& second, bool refines,
+                 const JobControl* control) {
     Fusion fusion;
     const Mesh a = PrepareCopy(first);
     Mesh b = PrepareCopy(second);
@@ -284,6 +282,33 @@ Fusion FuseObjects(const Object3D& first, const Object3D& second, bool refines,
     }
     if (refines) {
         RefineParts(fusion);
+    }
+    return fusion;
+}
+
+// About the world's origin.
+void Resize(Object3D& object, float factor) {
+    ScaleVertexPositions(object, factor);
+    for (float* const coordinate : {&object.x, &object.y, &object.z}) {
+        *coordinate *= factor;
+    }
+}
+
+} // namespace
+
+Fusion FuseObjects(const Object3D& first, const Object3D& second, bool refines,
+                   const JobControl* control) {
+    assert(IsSoundMesh(first) && IsSoundMesh(second));
+    const std::array copies = {DuplicateObject3D(first), DuplicateObject3D(second)};
+    const float scale = ScaleToJoin(copies);
+    for (const Mesh& copy : copies) {
+        Resize(*copy, scale);
+    }
+    Fusion fusion = FuseLarge(*copies[0], *copies[1], refines, control);
+    for (const Mesh* part : {&fusion.first, &fusion.second, &fusion.junction}) {
+        if (*part != nullptr) {
+            Resize(**part, 1 / scale);
+        }
     }
     return fusion;
 }

@@ -49,18 +49,21 @@ Surface Together(const std::vector<const Object3D*>& meshes) {
 TEST(Fusion, TwoBallsBecomeOneSurface) {
     struct Case {
         float size;
-        bool refines;
+        bool refines = false;
+        float radius = 1.5f; // of the second one
+        double volume = 45;
     };
-    for (const auto& [size, refines] : {Case{1, false}, Case{1, true}, Case{0.01f, false}}) {
+    for (const auto& [size, refines, radius, volume] :
+         {Case{1}, Case{1, true}, Case{0.01f}, Case{0.001f, false, 0.7f, 34}}) {
         SCOPED_TRACE(testing::Message() << size << " " << refines);
-        const auto a = InwardBall(2 * size, 16, {}),
-                   b = InwardBall(1.5f * size, 12, Vec3{2.5f, 0.3f, 0.2f} * size);
+        const auto a = InwardBall(2 * size, 24, {}),
+                   b = InwardBall(radius * size, 24, Vec3{2.5f, 0.3f, 0.2f} * size);
         const Fusion fusion = FuseObjects(*a, *b, refines);
         ASSERT_EQ(fusion.failure, FusionFailure::None);
         const Surface surface =
             Together({fusion.first.get(), fusion.second.get(), fusion.junction.get()});
         EXPECT_TRUE(surface.isClosed);
-        EXPECT_NEAR(EnclosedVolume(surface) / std::pow(size, 3), -43, 4);
+        EXPECT_NEAR(EnclosedVolume(surface) / std::pow(size, 3), -volume, 1);
     }
 }
 
