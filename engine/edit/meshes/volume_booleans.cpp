@@ -50,7 +50,7 @@ struct Ghost {
 };
 
 Ghost GhostOf(const Object3D& mesh) {
-    constexpr float toleranceOfSize = 1e-3f, toleranceOfLarge = 2e-4f;
+    constexpr float toleranceOfSize = 1e-3f, toleranceOfLarge = 4e-4f;
     const Object3D* const ghost = mesh.booleanSource.get();
     if (ghost == nullptr) {
         return {};
@@ -63,10 +63,12 @@ Ghost GhostOf(const Object3D& mesh) {
     const BoxTree tree = BuildBoxTree(boxes);
     const ObjectBounds bounds = VertexBounds(*ghost);
     const float size = Vec3Length(bounds.max - bounds.min);
-    // Welded and cleaned surfaces lie a little beside it. More would be seen as a gap.
-    const float tolerance =
-        std::min(toleranceOfSize * size, std::sqrt(TINY_EPSILON) + toleranceOfLarge * size);
-    const auto forFacesAt = [&](const Vec3& place, const auto& use) {
+    // Cleaned surfaces are flat where it is slightly curved. Their corners stay on it, but for
+    // those of later cuts; any that are further off would be seen as a gap.
+    const float nearMiddle = toleranceOfSize * size;
+    const float nearCorner =
+        std::min(nearMiddle, std::sqrt(TINY_EPSILON) + toleranceOfLarge * size);
+    const auto forFacesAt = [&](const Vec3& place, float tolerance, const auto& use) {
         ForEachFaceInBounds(tree, WidenedBox({place, place}, tolerance), [&](int face) {
             const auto corners = FaceCorners(*ghost, ghost->faces[face]);
             if (Vec3Length(place - NearestOnTriangle(place, corners)) <= tolerance) {
@@ -77,7 +79,7 @@ Ghost GhostOf(const Object3D& mesh) {
     // Corners that were pulled have left its surface, and so have the middles of new walls.
     const auto isOnGhost = [&](const ObjectVertex& vertex) {
         bool isNear = false;
-        forFacesAt(Position(vertex), [&](const auto&) { isNear = true; });
+        forFacesAt(Position(vertex), nearCorner, [&](const auto&) { isNear = true; });
         return isNear;
     };
     if (!std::ranges::all_of(mesh.vertices, isOnGhost)) {
@@ -92,13 +94,14 @@ Ghost GhostOf(const Object3D& mesh) {
         const Vec3 normal = normalOf(corners);
         float here = 0;
         bool isNear = false;
-        forFacesAt((corners[0] + corners[1] + corners[2]) * (1 / 3.0f), [&](const auto& whole) {
-            Vec3 way = normalOf(whole);
-            Vec3Normalize(way);
-            const float cosine = Vec3Dot(normal, way);
-            here = std::abs(cosine) > std::abs(here) ? cosine : here;
-            isNear = true;
-        });
+        forFacesAt((corners[0] + corners[1] + corners[2]) * (1 / 3.0f), nearMiddle,
+                   [&](const auto& whole) {
+                       Vec3 way = normalOf(whole);
+                       Vec3Normalize(way);
+                       const float cosine = Vec3Dot(normal, way);
+                       here = std::abs(cosine) > std::abs(here) ? cosine : here;
+                       isNear = true;
+                   });
         if (!isNear) {
             return {};
         }

@@ -7,6 +7,7 @@
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/meshes/mesh_cuts.h"
 #include "engine/geometry/surface.h"
+#include "engine/mesh/face_cleaning.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
@@ -237,6 +238,29 @@ TEST_F(VolumeBooleans, GhostsOfPulledObjectsCutNothing) {
             return BooleanOperation(run, {.kind = VolumeBoolean::Split});
         })));
     }
+}
+
+// Cleaning has made the ball a little flatter. What the second one has left of it is too open to
+// cut anything itself.
+TEST_F(VolumeBooleans, GhostsOfCleanedObjectsCut) {
+    const auto add = [&](float radius, float x) {
+        auto ball = std::make_unique<Object3D>();
+        CreateSphereMesh(*ball, radius, 16);
+        InvertFaceOrientationAndNormals(*ball);
+        ball->status = solidStatus;
+        PutObject(*ball, {{x, 0, 0}, {}});
+        return AddWorldObject(scene, std::move(ball));
+    };
+    const Operation join = [](Edit& run) { return BooleanOperation(run, {}); };
+    const int first = add(25, 100), second = add(25, 103), third = add(8, 75);
+    Select(first, second);
+    ASSERT_TRUE(IsDone(RunToEnd(edit, join)));
+    ReplaceMesh(scene, {false, first}, WeldAndCleanFaces(Mesh({false, first})), ShapeIs::Same);
+    Select(first, third);
+    ASSERT_TRUE(IsDone(RunToEnd(edit, join)));
+    EXPECT_NEAR(
+        Measure({&Mesh({false, first}), &Mesh({false, second}), &Mesh({false, third})}).volume,
+        70215, 10);
 }
 
 // A wheel whose bore has no wall is a solid, too: only the part of the cube's side that lies in it
