@@ -289,7 +289,8 @@ TEST(ShippedTemplates, OpenWorldWalksStopAtWhatStandsThere) {
     for (const Case& c :
          {Case{"house", 2, 6, 0, "4", "0"}, Case{"house in water", 2, 6, 0, "4", "0", true},
           Case{"garden wall 0.8 high", 0.05f, 6, 4.4f, "5", "0"},
-          Case{"pond", 20, 15, 5, "13", "1"}}) {
+          Case{"pond", 20, 15, 5, "13", "1"},
+          Case{"branch above the begin", 1, 3.3f, -4.5f, "13", "1"}}) {
         for (const bool isAdded : {false, true}) {
             SCOPED_TRACE(std::string(c.name) + (isAdded ? ", added" : ""));
             TestGame game(Options(TestScene::Empty));
