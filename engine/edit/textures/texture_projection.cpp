@@ -70,14 +70,19 @@ struct Painted {
 
 std::vector<PaintedTexel> ProjectOntoFace(const Object3D& target, const ObjectFace& face,
                                           const ImageBuffer& picture,
-                                          const std::vector<bool>& isPainted, const Screen& screen,
+                                          const std::vector<bool>& painted, const Screen& screen,
                                           int clearAlpha, const JobControl* control) {
     const std::array<Vec3, 3> corners = FaceCalcCorners(target, face);
+    const MapTriangle map = VertexMaps(target, face);
     std::vector<PaintedTexel> texels;
+    // Large faces may show the same texels many times.
+    const bool repeats = std::abs(MapAreaOf(map)) > 1;
+    std::vector<bool> paintedHere = repeats ? painted : std::vector<bool>();
+    const std::vector<bool>& isPainted = repeats ? paintedHere : painted;
     const auto visit = [&](int x, int y, const std::array<float, 3>& weights) {
         constexpr float reach = 500;
-        if (isPainted[size_t{1} * y * picture.width + x] ||
-            IsCancelled(control)) { // a single face may have the whole picture
+        const size_t texel = size_t{1} * y * picture.width + x;
+        if (isPainted[texel] || IsCancelled(control)) { // a single face may have the whole picture
             return;
         }
         const Vec3 point =
@@ -87,14 +92,17 @@ std::vector<PaintedTexel> ProjectOntoFace(const Object3D& target, const ObjectFa
         if (foot.triangle < 0 || IsCovered(target, point, foot.place)) {
             return;
         }
-        const auto& [map, source] = screen.parts[foot.triangle];
+        const auto& [maps, source] = screen.parts[foot.triangle];
         const uint8_t* colour = TexelAt(
-            *source, map[0] * foot.parts[0] + map[1] * foot.parts[1] + map[2] * foot.parts[2]);
+            *source, maps[0] * foot.parts[0] + maps[1] * foot.parts[1] + maps[2] * foot.parts[2]);
         if (colour[3] > clearAlpha) {
             texels.push_back({x, y, {colour[0], colour[1], colour[2]}});
+            if (repeats) {
+                paintedHere[texel] = true;
+            }
         }
     };
-    ForEachTexel(VertexMaps(target, face), picture.width, picture.height, visit);
+    ForEachTexel(map, picture.width, picture.height, visit);
     return texels;
 }
 
