@@ -21,6 +21,18 @@ std::optional<SharedBytes> FindBytes(const ScriptCall& call, const GameFile& fil
     return bytes;
 }
 
+// An error or a stop since the last call has ended a function, which may have left files half
+// written.
+void MarkHalfWritten(ScriptState& scripts, ScriptFiles& files) {
+    if (scripts.hasBrokenRun.exchange(false)) {
+        for (const auto& file : files.scriptFileTable) {
+            if (file != nullptr) {
+                file->isHalfWritten = !file->isLog;
+            }
+        }
+    }
+}
+
 template <FileFinder find>
 int32_t Open(ScriptCall& call) {
     FileOrMemoryStream file;
@@ -37,7 +49,9 @@ int32_t Open(ScriptCall& call) {
     } else {
         return -1;
     }
-    auto& table = RunShare<ScriptFiles>(call).scriptFileTable;
+    ScriptFiles& files = RunShare<ScriptFiles>(call);
+    MarkHalfWritten(call.context.state, files); // not this one
+    auto& table = files.scriptFileTable;
     const auto place = std::find(table.begin(), table.end(), nullptr);
     const auto number = static_cast<int32_t>(place - table.begin());
     if (number == maximumScriptFiles) {
@@ -82,6 +96,7 @@ int32_t Close(ScriptCall& call) {
         return -1;
     }
     ScriptFiles& files = RunShare<ScriptFiles>(call);
+    MarkHalfWritten(call.context.state, files);
     KeepIfHalfReplaced(call.context.state, files, *file);
     const bool isSaved = FinishFile(*file);
     auto& table = files.scriptFileTable;
@@ -181,13 +196,12 @@ void WriteBlock(const ScriptCall& call, FileOrMemoryStream& file) {
     WriteToFile(file, TextBytes(call, ByteCount(call.Int(2))));
 }
 
-// After the main script's functions. An error or a stop that has ended one may have left files half
-// written. What it leaves open else is a log, which no later error leaves half written.
-void JudgeOpenFiles(Session& session) {
-    const bool isBroken = session.script->hasBrokenRun.exchange(false);
-    for (const auto& file : RunShare<ScriptFiles>(session).scriptFileTable) {
-        if (file != nullptr && !file->isLog) {
-            file->isHalfWritten |= isBroken;
+// What OPEN leaves open is a log, which no later error leaves half written.
+void MarkLogs(Session& session) {
+    ScriptFiles& files = RunShare<ScriptFiles>(session);
+    MarkHalfWritten(*session.script, files);
+    for (const auto& file : files.scriptFileTable) {
+        if (file != nullptr) {
             file->isLog = !file->isHalfWritten && file->writer == nullptr;
         }
     }
@@ -195,8 +209,8 @@ void JudgeOpenFiles(Session& session) {
 
 // They replace the old ones as soon as the game's share ends.
 void KeepHalfReplacedFiles(Session& session) {
-    JudgeOpenFiles(session);
     ScriptFiles& files = RunShare<ScriptFiles>(session);
+    MarkHalfWritten(*session.script, files);
     for (const auto& file : files.scriptFileTable) {
         if (file != nullptr) {
             KeepIfHalfReplaced(*session.script, files, *file);
@@ -224,9 +238,7 @@ constexpr ScriptHandler handlers[] = {
 } // namespace
 
 void BindFilesFileFunctions(Session& session) {
-    AddGameHook(session, GameMoment::Start, JudgeOpenFiles); // forgets earlier ends
-    AddGameHook(session, GameMoment::Opened, JudgeOpenFiles);
-    AddGameHook(session, GameMoment::AfterLoop, JudgeOpenFiles);
+    AddGameHook(session, GameMoment::Opened, MarkLogs);
     AddGameHook(session, GameMoment::Stop, KeepHalfReplacedFiles);
     BindHandlers(session, handlers);
 }

@@ -17,7 +17,7 @@ struct FileOrMemoryStream {
     std::string path;                    // of the file that is written
     std::shared_ptr<const void> writer;  // the thread that opened it; see MarkOfWriter
     bool isBelowOlder = false;           // it took a free place; see ScriptFiles
-    bool isLog = false;                  // see JudgeOpenFiles
+    bool isLog = false;                  // see MarkLogs
     bool isHalfWritten = false;          // perhaps
 };
 

@@ -71,6 +71,7 @@ TEST(TheStop, KeepsOldFilesThatAreHalfReplaced) {
            "while (isSaving == 0) waitMS(1); }",
            "whole"},
           {"void CLOSE() { save(); fileClose(99); }", "whole"},
+          {"void LOOP() { if (isSaving) fileClose(99); save(); isSaving = 1; }", "whole"},
           {"void OPEN() { save(); } void LOOP() { fileClose(99); }", ""},
           {"void CLOSE() { save(); }", ""}}) {
         SCOPED_TRACE(script);
@@ -83,7 +84,7 @@ TEST(TheStop, KeepsOldFilesThatAreHalfReplaced) {
             "filePutS(fileOpen(\"game.txt\", WRITE), \"line\"); } " +
             std::string(script));
         game.Start();
-        game.Frames();
+        game.Frames(2);
         game.Stop();
         EXPECT_EQ(ReadTextFile(path), "half\r\n");
         EXPECT_EQ(ReadTextFile(path + ".old"), "the user's");
@@ -99,20 +100,15 @@ TEST(TheStop, KeepsOneOldVersionOfWhatAPlayerHasHalfReplaced) {
     ASSERT_TRUE(SaveTextFile(pathOf("game.txt"), "whole") &&
                 SaveTextFile(pathOf("log.txt"), "last game's"));
     game.Compile(R"(
-        int frame;
-        void OPEN() { fileClose(99); }
-        void LOOP() {
-            frame++;
-            if (frame == 1) fileOpen("log.txt", WRITE);
-            if (frame > 2) { fileOpen("game.txt", WRITE); fileClose(99); }
-        }
-        void CLOSE() { fileClose(1); })");
+        void OPEN() { fileOpen("log.txt", WRITE); }
+        void LOOP() { fileOpen("game.txt", WRITE); fileClose(99); }
+        void CLOSE() { fileClose(2); })");
     game.Start();
-    game.Frames(4);
+    game.Frames(2);
     game.Stop();
     EXPECT_EQ(ReadTextFile(pathOf("game.txt.old")), "whole");
     EXPECT_FALSE(FileExists(pathOf("game.txt.old2")));
-    EXPECT_FALSE(FileExists(pathOf("log.txt.old"))) << "it was opened after the error";
+    EXPECT_FALSE(FileExists(pathOf("log.txt.old")));
 }
 
 // Longer than the second after which the user is asked.
