@@ -226,6 +226,12 @@ TEST_F(Shell, StepsToVertexKeysCanBeTakenBack) {
     Type({'Q', Key::Right});
     RunCommand(CommandId::Duplicate);
     EXPECT_EQ(StateOf(Scene(), *CurrentObject(Scene())).morphKey1, 1) << "copies look the same";
+
+    Mesh(Sample::instance).objectText = "IMPOSTOR 3\r\n"; // the flag
+    Frame();
+    MakeCurrent(Scene(), Sample::flag);
+    Type({'Q', Key::Right});
+    EXPECT_EQ(StateOf(Scene(), Sample::instance).morphKey1, 1) << "instances follow their source";
     MakeCurrent(Scene(), Sample::morph);
 
     // In baked light the animation chooses keys, and the meshes stay.

@@ -177,13 +177,9 @@ Outcome TakeVertexKey(Edit& edit, int key) {
         return NothingToDo();
     }
     ApplyAnimationKey(ObjectOf(edit.scene, *object), key);
-    for (ObjectRef shown = {object->added, 0}; ObjectExists(edit.scene, shown); shown.index++) {
-        if (ShownObject(edit.scene, shown) == *object) { // its instances, too
-            SceneObjectState& state = StateOf(edit.scene, shown);
-            state.morphKey1 = state.morphKey2 = key;
-            state.morphBlend = 0;
-        }
-    }
+    SceneObjectState& state = StateOf(edit.scene, *object);
+    state.morphKey1 = state.morphKey2 = key;
+    state.morphBlend = 0;
     return Done();
 }
 

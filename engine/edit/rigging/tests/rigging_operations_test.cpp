@@ -241,9 +241,4 @@ TEST_F(Rigging, BothLightsShowTheChosenKey) {
     copy.morphKey1 = 2;
     TakeShapesIntoBakedLight(scene);
     EXPECT_EQ(copy.morphKey1, 2) << "new keys have the shape of another one at first";
-
-    Mesh(Sample::instance).impostorIndex = Sample::flag.index;
-    MakeCurrent(scene, Sample::flag);
-    ASSERT_TRUE(IsDone(TakeVertexKey(edit, 1)));
-    EXPECT_EQ(StateOf(scene, Sample::instance).morphKey1, 1) << "instances follow their source";
 }
