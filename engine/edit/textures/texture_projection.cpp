@@ -73,14 +73,22 @@ std::vector<PaintedTexel> ProjectOntoFace(const Object3D& target, const ObjectFa
                                           const std::vector<bool>& painted, const Screen& screen,
                                           int clearAlpha, const JobControl* control) {
     const std::array<Vec3, 3> corners = FaceCalcCorners(target, face);
-    const MapTriangle map = VertexMaps(target, face);
+    MapTriangle map = VertexMaps(target, face);
     std::vector<PaintedTexel> texels;
-    // Large faces may show the same texels many times.
+    // Large faces may show the same texels many times. The last place paints them, so their map is
+    // turned round: it comes first.
     const bool repeats = std::abs(MapAreaOf(map)) > 1;
+    if (repeats) {
+        std::ranges::transform(map, map.begin(), [](Vec2 corner) { return corner * -1; });
+    }
     std::vector<bool> paintedHere = repeats ? painted : std::vector<bool>();
     const std::vector<bool>& isPainted = repeats ? paintedHere : painted;
     const auto visit = [&](int x, int y, const std::array<float, 3>& weights) {
         constexpr float reach = 500;
+        if (repeats) {
+            x = picture.width - 1 - x;
+            y = picture.height - 1 - y;
+        }
         const size_t texel = size_t{1} * y * picture.width + x;
         if (isPainted[texel] || IsCancelled(control)) { // a single face may have the whole picture
             return;

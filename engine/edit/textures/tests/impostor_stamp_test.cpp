@@ -130,33 +130,36 @@ TEST_F(ImpostorStampTest, LeavesOtherObjectsOfTheTextureAlone) {
 }
 
 // All quarters of the target show the whole texture, as merged copies do. The last one has it,
-// unless nothing lies before it.
-TEST_F(ImpostorStampTest, TheLastFacePaintsSharedTexels) {
+// unless nothing lies before it. Of two large faces the last one shows only half of that quarter.
+TEST_F(ImpostorStampTest, TheLastPlacePaintsSharedTexels) {
     constexpr int red = 7;
     PutPlainTexture(green, {0, 255, 0, 255});
     PutPlainTexture(red, {255, 0, 0, 255});
     PutPlainTexture(grey, {100, 100, 100, 255});
-    Object3D source, target;
+    Object3D source;
     CreateGridMesh(source, 4, 4, 2);
     for (ObjectFace& face : source.faces) {
         const Vec3 middle = Position(source.vertices[face.n0]) +
                             Position(source.vertices[face.n1]) + Position(source.vertices[face.n2]);
         face.nt = middle.x > 0 && middle.z > 0 ? green : red;
     }
-    CreateGridMesh(target, 4, 4, 32);
-    SetAllFaceTextures(target, grey);
-    for (ObjectVertex& vertex : target.vertices) {
-        vertex.u = std::abs(vertex.x) / 2;
-        vertex.v = std::abs(vertex.z) / 2;
-    }
-    for (Object3D* object : {&source, &target}) {
-        TransformObjectVertices(*object);
-    }
+    TransformObjectVertices(source);
     const ImageBuffer greenPicture = PictureOf(scene, {green}),
                       redPicture = PictureOf(scene, {red});
-    EXPECT_TRUE(ProjectPictures(scene, target, source, {{red, redPicture}}, -1));
-    EXPECT_EQ(PictureOf(scene, {grey}).pixels, redPicture.pixels);
-    EXPECT_TRUE(
-        ProjectPictures(scene, target, source, {{green, greenPicture}, {red, redPicture}}, -1));
-    EXPECT_EQ(GreenShare(grey), 1);
+    for (const auto& [cells, share] : {std::pair{32, 1.0f}, {1, 0.5f}}) {
+        SCOPED_TRACE(cells);
+        Object3D target;
+        CreateGridMesh(target, 4, 4, cells);
+        SetAllFaceTextures(target, grey);
+        for (ObjectVertex& vertex : target.vertices) {
+            vertex.u = vertex.x / 2;
+            vertex.v = vertex.z / 2;
+        }
+        TransformObjectVertices(target);
+        EXPECT_TRUE(ProjectPictures(scene, target, source, {{red, redPicture}}, -1));
+        EXPECT_EQ(PictureOf(scene, {grey}).pixels, redPicture.pixels);
+        EXPECT_TRUE(
+            ProjectPictures(scene, target, source, {{green, greenPicture}, {red, redPicture}}, -1));
+        EXPECT_NEAR(GreenShare(grey), share, 0.01f);
+    }
 }
