@@ -16,6 +16,7 @@
 #include "engine/image/jp2.h"
 #include "engine/image/png.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
 #include "engine/runtime/toolkit/file_control.h"
 #include "engine/scene/drawing/scene_view.h"
@@ -285,12 +286,13 @@ TEST(ShippedTemplates, OpenWorldWalksStopAtWhatStandsThere) {
         const char* end;
         const char* beginsThere;
         bool isFlooded = false;
+        float nextAbove = 0; // how far up the object has another box
     };
     for (const Case& c :
          {Case{"house", 2, 6, 0, "4", "0"}, Case{"house in water", 2, 6, 0, "4", "0", true},
           Case{"garden wall 0.8 high", 0.05f, 6, 4.4f, "5", "0"},
           Case{"pond", 20, 15, 5, "13", "1"},
-          Case{"branch above the begin", 1, 3.3f, -4.5f, "13", "1"}}) {
+          Case{"branches above the begin", 1, 3.3f, -4.5f, "13", "1", false, 9}}) {
         for (const bool isAdded : {false, true}) {
             SCOPED_TRACE(std::string(c.name) + (isAdded ? ", added" : ""));
             TestGame game(Options(TestScene::Empty));
@@ -298,6 +300,13 @@ TEST(ShippedTemplates, OpenWorldWalksStopAtWhatStandsThere) {
             const auto addBox = [&](float width, float x, float y) {
                 auto object = std::make_unique<Object3D>();
                 CreateBoxMesh(*object, width, 8, 20);
+                if (c.nextAbove > 0) {
+                    const std::unique_ptr<Object3D> next = DuplicateObject3D(*object);
+                    for (ObjectVertex& vertex : next->vertices) {
+                        vertex.y -= c.nextAbove;
+                    }
+                    MergeObjectInto(*object, next.get());
+                }
                 object->x = x;
                 object->y = y;
                 TransformObjectVertices(*object);
