@@ -1,6 +1,7 @@
 #include "engine/scene/morphs.h"
 
 #include <algorithm>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
@@ -58,13 +59,21 @@ void ForgetSetMorphs(SceneRecord& scene) {
 }
 
 void TakeShapesIntoBakedLight(SceneRecord& scene) {
+    std::unordered_map<const Object3D*, int> shownKeys; // many instances may share a mesh
     for (const bool added : {false, true}) {
         for (ObjectRef object = {added, 0}; ObjectExists(scene, object); object.index++) {
-            const Object3D& mesh = MeshOf(std::as_const(scene), object);
-            SceneObjectState& state = StateOf(scene, object);
-            const int shown = mesh.vertices.empty() ? -1 : FindShownKey(mesh, state.morphKey1);
-            if (shown >= 0) {
-                state.morphKey1 = state.morphKey2 = shown;
+            const ObjectRef source = ShownObject(scene, object);
+            const Object3D& mesh = ObjectOf(std::as_const(scene), source);
+            if (mesh.vertices.empty() || mesh.keys.empty()) {
+                continue;
+            }
+            const auto [shown, isNew] = shownKeys.try_emplace(&mesh, -1);
+            if (isNew) {
+                shown->second = FindShownKey(mesh, StateOf(scene, source).morphKey1);
+            }
+            if (shown->second >= 0) {
+                SceneObjectState& state = StateOf(scene, object);
+                state.morphKey1 = state.morphKey2 = shown->second;
                 state.morphBlend = 0;
             }
         }
