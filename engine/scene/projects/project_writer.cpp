@@ -80,21 +80,6 @@ bool WriteBlocks(ProjectWriter& writer) {
     return true;
 }
 
-// Projects of the same name from different folders have a copy each, and so have those whose names
-// are cut.
-std::string BackupPath(std::string_view path, const std::string& folder) {
-    constexpr size_t longestName = 200; // bytes; files may have 255 with what is added
-    std::string name = FileNameOfPath(path);
-    std::string oldFolder = FolderOfPath(path);
-    if (name.size() > longestName) {
-        oldFolder = path;
-        name = std::string(CutUtf8(name, longestName)) + ".ovq";
-    }
-    const uint64_t hash =
-        HashBytes({reinterpret_cast<const uint8_t*>(oldFolder.data()), oldFolder.size()});
-    return JoinPath(folder, std::to_string(hash % 1000000) + "_" + name);
-}
-
 // The old file takes the place of the last backup only when the new one has taken its own. Without
 // room for a copy, the project can still be saved, unless the options say otherwise.
 bool CommitWithBackup(FileWriter& target, std::string_view path, const ProjectSaveOptions& options,
@@ -257,6 +242,19 @@ bool WriteInParallel(ProjectWriter& writer, std::span<const int> items, bool num
 }
 
 } // namespace
+
+std::string BackupPath(std::string_view path, const std::string& folder) {
+    constexpr size_t longestName = 200; // bytes; files may have 255 with what is added
+    std::string name = FileNameOfPath(path);
+    std::string oldFolder = FolderOfPath(path);
+    if (name.size() > longestName) {
+        oldFolder = path;
+        name = std::string(CutUtf8(name, longestName)) + ".ovq";
+    }
+    const uint64_t hash =
+        HashBytes({reinterpret_cast<const uint8_t*>(oldFolder.data()), oldFolder.size()});
+    return JoinPath(folder, std::to_string(hash % 1000000) + "_" + name);
+}
 
 bool SaveProjectFile(SceneRecord& scene, std::string_view path, const ProjectSaveOptions& options,
                      std::string& error) {
