@@ -56,6 +56,7 @@ void DropOldestPaintUndo(PaintUndoHistory& history) {
         assert(history.byteCount >= history.strokes.front().byteCount);
         history.byteCount -= history.strokes.front().byteCount;
         history.strokes.pop_front();
+        history.isWhole = false;
     }
 }
 
