@@ -64,7 +64,6 @@ void FinishExtrusion(Object3D& object) {
     for (ObjectFace& face : object.faces) {
         face.neighbour = {-1, -1, -1};
         face.tag = 0;
-        face.ref = 0;
     }
     SplitVerticesByFaceMaps(object);
     object.changed = true;
