@@ -298,6 +298,7 @@ TEST(Widgets, HiddenMenusLeaveTheKeys) {
     played.MoveTo(400, 300);
     OpenContextualMenu(played.Widgets(), 0);
     played.Click(410, 310);
+    EXPECT_EQ(played.Widgets().openContextualMenu, -1);
     played.Type("b");
     const DialogItem& item = played.Widgets().scriptDialogs[0]->items[0];
     EXPECT_EQ(std::get<TextControl>(item.own).editor.document.text, "b");
