@@ -52,6 +52,15 @@ std::vector<DirectedEdge> FindOutline(const Object3D& object) {
     return outline;
 }
 
+// Textures, and whether they are glass or a mirror.
+ObjectFace MakeFaceWithLookOf(const ObjectFace& source) {
+    ObjectFace face;
+    face.nt = source.nt;
+    face.nt2 = source.nt2;
+    face.ref = source.ref;
+    return face;
+}
+
 // Gives the object these vertices of its own, with their keys.
 void TakeVertices(Object3D& object, const std::vector<int>& vertices) {
     Object3D taken;
@@ -80,10 +89,10 @@ void ExtrudeFaces(Object3D& object) {
     const int count = VertexCount(object);
     std::vector<int> vertices(count), copyOf(count, -1);
     std::iota(vertices.begin(), vertices.end(), 0);
-    int16_t wallTexture = 0;
+    ObjectFace wall;
     for (const ObjectFace& face : object.faces) {
         if (face.mark != 0) {
-            wallTexture = face.nt;
+            wall = MakeFaceWithLookOf(face);
             copyOf[face.n0] = copyOf[face.n1] = copyOf[face.n2] = 0;
         }
     }
@@ -112,8 +121,6 @@ void ExtrudeFaces(Object3D& object) {
     }
     for (int first = firstOfWalls; const DirectedEdge& edge : outline) {
         const Vec2 across = AcrossOnMap(edge);
-        ObjectFace wall;
-        wall.nt = wallTexture;
         SetFaceIndices(wall, first, first + 1, first + 2);
         wall.map = {edge.mapA, edge.mapB, edge.mapB + across};
         object.faces.push_back(wall);
@@ -165,8 +172,7 @@ bool ExtrudeEdges(Object3D& object) {
     }
     for (const DirectedEdge& edge : edges) {
         const Vec2 across = AcrossOnMap(edge);
-        ObjectFace strip;
-        strip.nt = object.faces.front().nt;
+        ObjectFace strip = MakeFaceWithLookOf(object.faces.front());
         SetFaceIndices(strip, edge.a, copyOf[edge.a], edge.b);
         strip.map = {edge.mapA, edge.mapA + across, edge.mapB};
         object.faces.push_back(strip);

@@ -113,6 +113,20 @@ TEST(Extrusion, WallsCloseTheGapWhenTheCopyIsPulledOut) {
     EXPECT_NEAR(std::abs(EnclosedVolume(cube)), std::abs(volume) + 4, 1e-4);
 }
 
+TEST(Extrusion, GlassStaysGlass) {
+    for (const bool byEdges : {false, true}) {
+        Object3D cube = WithNormals(MakeSplitCube());
+        for (ObjectFace& face : cube.faces) {
+            face.ref = 1;
+        }
+        cube.faces[0].mark = 1;
+        cube.vertices[cube.faces[0].n0].keyFlag = cube.vertices[cube.faces[0].n1].keyFlag = 1;
+        byEdges ? (void)ExtrudeEdges(cube) : ExtrudeFaces(cube);
+        EXPECT_GT(FaceCount(cube), 12);
+        EXPECT_TRUE(std::ranges::all_of(cube.faces, &ObjectFace::ref));
+    }
+}
+
 TEST(Extrusion, AnEdgeGetsOneStrip) {
     Object3D grid = WithNormals(MakeGrid(2));
     EXPECT_FALSE(ExtrudeEdges(grid));
