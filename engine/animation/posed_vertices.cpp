@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cassert>
+#include <cmath>
+#include <utility>
 
 #include "engine/animation/animation_claims.h"
 #include "engine/animation/bone_pose.h"
@@ -26,6 +28,21 @@ void BlendKeys(Object3D& object, int key1, int key2, float t, Take take) {
     for (size_t i = 0; i < count; i++) {
         take(object.vertices[i], KeyVertex{a[i].position + (b[i].position - a[i].position) * t,
                                            a[i].normal + (b[i].normal - a[i].normal) * t});
+    }
+}
+
+// Puts each vertex, in all keys, to move(place, matrix of its bones in the current pose).
+template <typename Move>
+void MoveByBones(Object3D& object, Skeleton& skeleton, Move move) {
+    assert(HasWholeKeys(object) && IsSoundSkeleton(skeleton));
+    ComputeRestPose(skeleton);
+    for (int i = 0; i < VertexCount(object); i++) {
+        ObjectVertex& vertex = object.vertices[i];
+        const Mat4 matrix = BlendedBoneMatrix(vertex, skeleton.boneMatrices);
+        SetPosition(vertex, move(Position(vertex), matrix));
+        for (VertexKey& key : object.keys) {
+            key.vertices[i].position = move(key.vertices[i].position, matrix);
+        }
     }
 }
 
@@ -60,16 +77,13 @@ Mat4 BlendedBoneMatrix(const ObjectVertex& vertex, std::span<const Mat4> matrice
 }
 
 void MoveIntoPose(Object3D& object, Skeleton& skeleton) {
-    assert(HasWholeKeys(object) && IsSoundSkeleton(skeleton));
-    ComputeRestPose(skeleton);
-    for (int i = 0; i < VertexCount(object); i++) {
-        ObjectVertex& vertex = object.vertices[i];
-        const Mat4 matrix = BlendedBoneMatrix(vertex, skeleton.boneMatrices);
-        SetPosition(vertex, Transformed(Position(vertex), matrix));
-        for (VertexKey& key : object.keys) {
-            key.vertices[i].position = Transformed(key.vertices[i].position, matrix);
-        }
-    }
+    MoveByBones(object, skeleton, Transformed);
+}
+
+void MoveOutOfPose(Object3D& object, Skeleton& skeleton) {
+    MoveByBones(object, skeleton, [](const Vec3& place, const Mat4& matrix) {
+        return PlaceAtRest(place, matrix, place);
+    });
 }
 
 void FixPose(Object3D& object, Skeleton& skeleton) {
@@ -77,6 +91,54 @@ void FixPose(Object3D& object, Skeleton& skeleton) {
     ComputeVertexNormals(object);
     ApplyPoseAsRest(skeleton);
     object.changed = true;
+}
+
+void EnterPose(Object3D& object, Skeleton& skeleton) {
+    std::vector<VertexKey> keys = std::exchange(object.keys, {});
+    VertexKey& rest = keys.emplace_back();
+    for (const ObjectVertex& vertex : object.vertices) {
+        rest.vertices.push_back({Position(vertex), vertex.normal});
+    }
+    MoveIntoPose(object, skeleton);
+    object.keys = std::move(keys);
+    ComputeVertexNormals(object);
+}
+
+void LeavePose(Object3D& object, Skeleton& skeleton) {
+    assert(!object.keys.empty() && HasWholeKeys(object) && IsSoundSkeleton(skeleton));
+    ComputeRestPose(skeleton);
+    const VertexKey rest = std::move(object.keys.back());
+    object.keys.pop_back();
+    for (int i = 0; i < VertexCount(object); i++) {
+        ObjectVertex& vertex = object.vertices[i];
+        const Vec3& before = rest.vertices[i].position;
+        const Vec3 place =
+            PlaceAtRest(Position(vertex), BlendedBoneMatrix(vertex, skeleton.boneMatrices), before);
+        SetPosition(vertex, place);
+        for (VertexKey& key : object.keys) {
+            key.vertices[i].position += place - before;
+        }
+    }
+    ComputeVertexNormals(object);
+}
+
+Vec3 PlaceAtRest(const Vec3& seen, const Mat4& bones, const Vec3& near) {
+    constexpr float flat = 1e-3f; // as bones that hide a part, or turn it halfway round
+    const Vec3 move = seen - Transformed(near, bones);
+    if (move == Vec3()) {
+        return near;
+    }
+    const Vec3 x = {bones[0], bones[1], bones[2]}, y = {bones[4], bones[5], bones[6]},
+               z = {bones[8], bones[9], bones[10]};
+    const float size = std::max({Vec3Length(x), Vec3Length(y), Vec3Length(z)});
+    const float volume = Vec3Dot(Cross(x, y), z);
+    if (!(std::abs(volume) > flat * size * size * size)) {
+        return near;
+    }
+    // Cramer's rule
+    return near + Vec3{Vec3Dot(move, Cross(y, z)), Vec3Dot(move, Cross(z, x)),
+                       Vec3Dot(move, Cross(x, y))} *
+                      (1 / volume);
 }
 
 Mat4 FirstBoneMatrix(const Skeleton& skeleton, const ObjectVertex& vertex) {

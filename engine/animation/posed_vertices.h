@@ -13,8 +13,20 @@ Mat4 BlendedBoneMatrix(const ObjectVertex& vertex, std::span<const Mat4> matrice
 
 // Moves the stored vertices and keys into the skeleton's current pose. Leaves their normals.
 void MoveIntoPose(Object3D& object, Skeleton& skeleton);
-// The same, and the pose becomes the one at rest.
+// The way back, for what was made in the pose.
+void MoveOutOfPose(Object3D& object, Skeleton& skeleton);
+// Moves into the pose, which becomes the one at rest.
 void FixPose(Object3D& object, Skeleton& skeleton);
+
+// For edits of a mesh as one sees it. The first moves its vertices into the current pose, and keeps
+// their places at rest in a last vertex key. The second takes what the mesh has become back to
+// rest, where all that the edits left alone stands exactly as before, and drops that key.
+void EnterPose(Object3D& object, Skeleton& skeleton);
+void LeavePose(Object3D& object, Skeleton& skeleton);
+
+// Where a point is at rest that the pose shows at this place. `near` is where it was before, or
+// about there: it stays there if the bones' matrix makes it flat, which has no way back.
+Vec3 PlaceAtRest(const Vec3& seen, const Mat4& bones, const Vec3& near);
 
 // Of the vertex's first bone, as last computed. A bone that the skeleton lacks counts as bone 0.
 Mat4 FirstBoneMatrix(const Skeleton& skeleton, const ObjectVertex& vertex);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/animation/bone_pose.h"
 #include "engine/animation/links_above.h"
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/instances.h"
@@ -18,6 +19,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/runtime/collisions/collision_move.h"
 #include "engine/scene/scene_record.h"
+#include "engine/scene/skinned_vertices.h"
 #include "engine/scene/vegetation_object.h"
 
 namespace {
@@ -45,6 +47,17 @@ Outcome ChangeCurrentSkeleton(SceneRecord& scene, Change change) {
     return Done();
 }
 
+// Of the bones that bend the object, in its own space. Empty: none do.
+std::vector<Mat4> PoseOf(const SceneRecord& scene, ObjectRef object) {
+    Skeleton* skeleton = BendingSkeleton(scene, object);
+    if (skeleton == nullptr) {
+        return {};
+    }
+    ComputeRestPose(*skeleton);
+    return skeleton->boneMatrices;
+}
+
+// Calls change(mesh, pose).
 template <typename Change>
 Outcome ChangeSelectedVertices(SceneRecord& scene, Change change) {
     const std::optional<ObjectRef> current = CurrentObject(scene);
@@ -59,7 +72,7 @@ Outcome ChangeSelectedVertices(SceneRecord& scene, Change change) {
     if (!std::isfinite(centre->x + centre->y + centre->z)) {
         return Refused("Nan found in vertices, can not proceed. Clean the mesh.");
     }
-    change(mesh);
+    change(mesh, PoseOf(scene, *current));
     return Done();
 }
 
@@ -344,12 +357,12 @@ Outcome MoveSelection(Edit& edit, const Vec3& offset, const TransformKeys& keys)
         return MoveCurrentObject(edit, slowed);
     }
     const int onlyKey = KeyToChange(edit.scene, keys);
-    return ChangeSelectedVertices(edit.scene, [&](Object3D& mesh) {
+    return ChangeSelectedVertices(edit.scene, [&](Object3D& mesh, std::span<const Mat4> pose) {
         if (keys.ctrl) {
             OffsetSelectedFacesLocal(mesh, offset, onlyKey);
         } else {
             const Mat4 intoObject = Inverted(TurnMatrix(PlaceOf(mesh).rotation));
-            MoveSelectedVertices(mesh, Transformed(slowed, intoObject), onlyKey);
+            MoveSelectedVertices(mesh, Transformed(slowed, intoObject), onlyKey, pose);
         }
     });
 }
@@ -363,11 +376,11 @@ Outcome RotateSelection(Edit& edit, const Vec3& degrees, const TransformKeys& ke
         return Done();
     }
     if (scene.vertexSelectMode) {
-        return ChangeSelectedVertices(scene, [&](Object3D& mesh) {
+        return ChangeSelectedVertices(scene, [&](Object3D& mesh, std::span<const Mat4> pose) {
             TransformSelectedVertices(
                 mesh, TurnMatrix(degrees),
                 keys.shift ? std::optional(TurnMatrix(degrees * 0.5f)) : std::nullopt,
-                KeyToChange(scene, keys));
+                KeyToChange(scene, keys), pose);
         });
     }
     if (scene.bonesEditMode) {
@@ -400,8 +413,8 @@ Outcome GrowSelection(Edit& edit, const Vec3& amounts, const TransformKeys& keys
         Vec3 direction = amounts;
         const float length = Vec3NormalizeReturnLength(direction);
         const float amount = amounts.x + amounts.y + amounts.z < 0 ? -length : length;
-        return ChangeSelectedVertices(scene, [&](Object3D& mesh) {
-            ScaleSelectedVertices(mesh, direction, amount, KeyToChange(scene, keys));
+        return ChangeSelectedVertices(scene, [&](Object3D& mesh, std::span<const Mat4> pose) {
+            ScaleSelectedVertices(mesh, direction, amount, KeyToChange(scene, keys), pose);
         });
     }
     if (scene.bonesEditMode) {

@@ -1,32 +1,35 @@
 #pragma once
 // Moves, turns and scales the selected vertices of a mesh, in its vertex keys too. Where a key is
-// given, only this one changes.
+// given, only this one changes. With the matrices of the bones that bend the object, all goes as
+// one sees it in that pose.
 
 #include <optional>
+#include <span>
 
 #include "engine/math/vectors.h"
 
 struct Object3D;
 
 // In the object's space; nothing: none is selected.
-std::optional<Vec3> SelectedVerticesCentroid(const Object3D& mesh);
+std::optional<Vec3> SelectedVerticesCentroid(const Object3D& mesh, std::span<const Mat4> pose = {});
 
 constexpr int everyKey = -1;
 
-// By a quarter of the offset. In each key the move keeps its direction to the vertex's normal. With
-// a key given, the neighbours in a mesh without keys go half the way.
-void MoveSelectedVertices(Object3D& mesh, const Vec3& offset, int onlyKey = everyKey);
+// By a quarter of the offset. In each key the move keeps its direction to the surface there. With a
+// key given, the neighbours in a mesh without keys go half the way.
+void MoveSelectedVertices(Object3D& mesh, const Vec3& offset, int onlyKey = everyKey,
+                          std::span<const Mat4> pose = {});
 // The same, but y is along the normal of each vertex, or of its selected face; x and z are across.
 void OffsetSelectedFacesLocal(Object3D& mesh, const Vec3& offset, int onlyKey = everyKey);
 
 // The matrices act about the middle of the selected vertices.
 void TransformSelectedVertices(Object3D& mesh, const Mat4& matrix,
                                const std::optional<Mat4>& forNeighbours = {},
-                               int onlyKey = everyKey);
+                               int onlyKey = everyKey, std::span<const Mat4> pose = {});
 
 // Along the direction, by as much as makes the mesh's radius longer by the amount.
 void ScaleSelectedVertices(Object3D& mesh, const Vec3& direction, float amount,
-                           int onlyKey = everyKey);
+                           int onlyKey = everyKey, std::span<const Mat4> pose = {});
 
 // What lengthens an extent by the amount. It never gets flat or turns over; a flat one gives 1.
 Vec3 GrowthFactors(const Vec3& extents, const Vec3& amounts);

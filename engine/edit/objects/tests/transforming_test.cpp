@@ -2,6 +2,7 @@
 
 #include "engine/animation/bone_pose.h"
 #include "engine/animation/keyframe_playback.h"
+#include "engine/edit/core/posed_copies.h"
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/objects/arrangement.h"
 #include "engine/edit/objects/corrections.h"
@@ -18,6 +19,7 @@
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_keys.h"
+#include "engine/scene/object_tables.h"
 #include "engine/shapes/primitives.h"
 
 namespace {
@@ -418,6 +420,57 @@ TEST_F(Transforming, WithShiftOnlyTheShownKeyFollowsTheVertices) {
         }
     }
     EXPECT_NE(mesh.keys[0].vertices[0].position, mesh.keys[1].vertices[0].position);
+}
+
+// As if the figure were a plain object that looks the same.
+TEST_F(Transforming, VerticesOfPosedFiguresMoveAsOneSeesIt) {
+    Skeleton& bones = *SkeletonOf(scene, Sample::figure);
+    bones.skinned = 1;
+    bones.bones[1].euler = {20, 0, 90};
+    for (const StepKind kind : {StepKind::Move, StepKind::Rotate, StepKind::Scale}) {
+        for (int axis = 0; axis < 3; axis++) {
+            SCOPED_TRACE(testing::Message() << static_cast<int>(kind) << " axis " << axis);
+            const auto seen = [&] {
+                auto copy = DuplicateObject3D(Mesh(Sample::figure));
+                TakePoseOf(scene, Sample::figure, *copy);
+                return copy;
+            };
+            scene.vertexSelectMode = true;
+            const ObjectRef plain = *AddNewObject(scene, false, seen());
+            for (const ObjectRef object : {plain, Sample::figure}) {
+                MakeCurrent(scene, object);
+                for (ObjectVertex& vertex : Mesh(object).vertices) {
+                    vertex.keyFlag = &vertex - Mesh(object).vertices.data() < 9 ? 1 : 0;
+                }
+                ASSERT_TRUE(IsDone(ApplyStep(edit, {kind, axis, true, true})));
+            }
+            const auto moved = seen();
+            for (int i = 0; i < VertexCount(*moved); i++) {
+                ExpectNear(Position(moved->vertices[i]), Position(Mesh(plain).vertices[i]), 1e-4f);
+            }
+        }
+    }
+}
+
+// The side that is pulled out of a box is the same one in a key where the box lies on another side.
+TEST(VertexMotion, TurnedKeysMoveAsTheirMesh) {
+    for (const Vec3& degrees : {Vec3{0, 90, 0}, {90, 0, 0}, {0, 0, 90}, {30, 50, 20}}) {
+        Object3D box;
+        CreateBoxMesh(box, 2, 2, 2);
+        ComputeVertexNormals(box);
+        const Mat4 turn = TurnMatrix(degrees);
+        VertexKey& turned = box.keys.emplace_back();
+        for (ObjectVertex& vertex : box.vertices) {
+            vertex.keyFlag = vertex.x > 0 ? 1 : 0;
+            turned.vertices.push_back(
+                {Transformed(Position(vertex), turn), Transformed(vertex.normal, turn)});
+        }
+        MoveSelectedVertices(box, {4, 2, 0});
+        for (int i = 0; i < VertexCount(box); i++) {
+            ExpectNear(box.keys[0].vertices[i].position,
+                       Transformed(Position(box.vertices[i]), turn), 1e-5f);
+        }
+    }
 }
 
 TEST_F(Transforming, TurnedKeysGrowAsTheirMesh) {
