@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "engine/edit/core/posed_copies.h"
 #include "engine/edit/meshes/volume_booleans.h"
 #include "engine/mesh/near_copies.h"
 #include "engine/mesh/transforms.h"
@@ -55,6 +56,8 @@ Outcome PlaceFusion(Edit& edit, FusionWork& work) {
     if (AddWorldObject(scene, std::move(junction)) < 0) {
         return TooManyObjects(false);
     }
+    LeavePoseOf(scene, work.objects[0], *fusion.first);
+    LeavePoseOf(scene, work.objects[1], *fusion.second);
     ReplaceMesh(scene, work.objects[0], Finished(std::move(fusion.first), work.isOutward[0]),
                 ShapeIs::Other);
     ReplaceMesh(scene, work.objects[1], Finished(std::move(fusion.second), work.isOutward[1]),
@@ -77,6 +80,7 @@ Outcome FusionMerge(Edit& edit, bool refines) {
         const Object3D& mesh = ObjectOf(scene, work.objects[i]);
         work.isOutward[i] = !IsTurnedInward(scene, work.objects[i]);
         work.shapes[i] = work.isOutward[i] ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh);
+        EnterPoseOf(scene, work.objects[i], *work.shapes[i]);
         StandAbout(*work.shapes[i], work.point);
         work.shapes[i]->status = exteriorStatus; // borders run the same way round on both
     }

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "engine/edit/core/instances.h"
+#include "engine/edit/core/posed_copies.h"
 #include "engine/edit/meshes/volume_booleans.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
@@ -43,6 +44,8 @@ Outcome CutLocally(Edit& edit, bool twice) {
         }
         cut.meshes[i] = DuplicateObject3D(ObjectOf(scene, cut.objects[i]));
         cut.cutters[i] = CopyTurnedOut(scene, cut.objects[i]);
+        EnterPoseOf(scene, cut.objects[i], *cut.meshes[i]);
+        TakePoseOf(scene, cut.objects[i], *cut.cutters[i]);
     }
     const auto compute = [](LocalCut& work, JobControl& control) {
         for (int i = 0; i < (work.twice ? 2 : 1); i++) {
@@ -57,6 +60,7 @@ Outcome CutLocally(Edit& edit, bool twice) {
             }
         }
         for (int i = 0; i < count; i++) {
+            LeavePoseOf(later.scene, work.objects[i], *work.results[i]);
             ReplaceMesh(later.scene, work.objects[i], std::move(work.results[i]), ShapeIs::Other);
         }
         JournalLine(later, work.twice ? "CUT LOCAL TWICE" : "CUT LOCAL");
@@ -81,7 +85,9 @@ Outcome CutIntoTiles(Edit& edit, const GridCutSizes& sizes) {
     if (target.empty() || target.front().added || ObjectOf(scene, target.front()).faces.empty()) {
         return NothingToDo();
     }
-    const Object3D& mesh = ObjectOf(scene, target.front());
+    const Mesh shape = DuplicateObject3D(ObjectOf(scene, target.front()));
+    TakePoseOf(scene, target.front(), *shape);
+    const Object3D& mesh = *shape;
     const float drop = 2 * MinVertexY(mesh) - MaxVertexY(mesh);
     const Vec3 place = StandingPosition(mesh) - Vec3{0, drop, 0};
     const bool isInward = IsTurnedInward(scene, target.front());

@@ -5,7 +5,9 @@
 #include <utility>
 
 #include "engine/edit/core/instances.h"
+#include "engine/edit/core/posed_copies.h"
 #include "engine/edit/objects/line_words.h"
+#include "engine/edit/objects/merging.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/math/near_angles.h"
 #include "engine/mesh/face_tags.h"
@@ -34,8 +36,9 @@ std::optional<ObjectPair> SelectedPair(const SceneRecord& scene, bool added) {
 // What other objects are laid onto. All places count from the point.
 class Ground {
 public:
-    Ground(const Object3D& object, const Vec3& point)
-        : mesh(CopySeenFrom(point, object)), lowest(ComputeObjectWorldBounds(*mesh).max.y) {}
+    Ground(SceneRecord& scene, ObjectRef object, const Vec3& point)
+        : mesh(GroundSeenFrom(scene, object, point)),
+          lowest(ComputeObjectWorldBounds(*mesh).max.y) {}
 
     // Where a vertical line through the point first meets it, from above. Beside it the ground lies
     // as low as its lowest vertex.
@@ -207,7 +210,7 @@ Outcome FlattenOntoSecond(Edit& edit, float gap, bool keepsRelief) {
     for (const ObjectVertex& vertex : mesh.vertices) {
         mean += Transformed(Position(vertex), placement).y / static_cast<float>(VertexCount(mesh));
     }
-    const Ground ground(ObjectOf(edit.scene, pair->second), point);
+    const Ground ground(edit.scene, pair->second, point);
     MoveVertically(mesh, point, [&](const ObjectVertex&, const Vec3& p) {
         const float height = ground.HeightAt(p);
         if (keepsRelief) {
@@ -248,7 +251,7 @@ Outcome FlattenPartsOntoSecond(Edit& edit, float gap) {
             foot = !foot || p.y > foot->y ? p : foot;
         }
     }
-    const Ground ground(ObjectOf(edit.scene, pair->second), point);
+    const Ground ground(edit.scene, pair->second, point);
     std::vector<float> moves(partCount);
     for (int part = 1; part < partCount; part++) {
         if (feet[part]) {
@@ -269,18 +272,15 @@ Outcome AddSecondToCurrent(Edit& edit, bool fromMenu) {
     }
     Object3D& mesh = ObjectOf(edit.scene, pair->current);
     const std::unique_ptr<Object3D> copy = CopyOfShown(edit.scene, pair->second);
+    TakePoseOf(edit.scene, pair->second, *copy);
     const Mat4 intoCurrent = PlacementIn(mesh, *copy);
     BakeMatricesIntoObject(*copy, intoCurrent, intoCurrent);
     if (IsStoredInsideOut(edit.scene, pair->current) !=
         IsStoredInsideOut(edit.scene, pair->second)) {
         InvertFaceOrientationAndNormals(*copy);
     }
-    // The bones of the second object don't come along.
     if (SkeletonOf(edit.scene, pair->current) != nullptr) {
-        for (ObjectVertex& vertex : copy->vertices) {
-            vertex.bones = {};
-            vertex.weights = {1, 0, 0, 0};
-        }
+        FollowFigure(edit.scene, pair->current, *copy);
     }
     MergeObjectInto(mesh, copy.get());
     mesh.changed = true;

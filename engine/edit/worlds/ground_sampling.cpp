@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/edit/core/posed_copies.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/mesh/near_copies.h"
 #include "engine/scene/object_tables.h"
@@ -37,12 +38,12 @@ Ground CurrentGround(Edit& edit) {
         return {};
     }
     edit.bench.shares.Get<LastGround>().id = StateOf(edit.scene, *object).id;
-    return GroundOf(ObjectOf(edit.scene, *object));
+    return GroundOf(edit.scene, *object);
 }
 
-Ground GroundOf(const Object3D& object) {
-    const Vec3 point = PointNear(object);
-    return {CopySeenFrom(point, object), point};
+Ground GroundOf(SceneRecord& scene, ObjectRef object) {
+    const Vec3 point = PointNear(ObjectOf(scene, object));
+    return {GroundSeenFrom(scene, object, point), point};
 }
 
 GroundPoint PointOnFace(const Object3D& ground, const ObjectFace& face, int first, int second) {

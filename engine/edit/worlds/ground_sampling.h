@@ -18,14 +18,15 @@ struct SceneRecord;
 // is the ground that was used last.
 std::optional<ObjectRef> FindGround(Edit& edit);
 
-// A copy to work on, whose calculated vertices count from the point, the object's own position. So
-// does what is planted on it, until it goes back to its place in the world (near_copies.h).
+// A copy to work on, as one sees it, whose calculated vertices count from the point, the object's
+// own position. So does what is planted on it, until it goes back to its place in the world
+// (near_copies.h).
 struct Ground {
     std::unique_ptr<Object3D> mesh; // null: there is none, or it has no faces
     Vec3 point;
 };
 Ground CurrentGround(Edit& edit);
-Ground GroundOf(const Object3D& object);
+Ground GroundOf(SceneRecord& scene, ObjectRef object);
 
 struct GroundPoint {
     Vec3 position, normal; // as the ground's faces are stored, of unit length

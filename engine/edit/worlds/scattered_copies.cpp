@@ -289,7 +289,7 @@ Outcome GenerateQuickOverdose(Edit& edit, int bank) {
         ObjectOf(scene, *current).impostorIndex >= 0 || ObjectOf(scene, *current).faces.empty()) {
         return NothingToDo();
     }
-    const auto [mesh, point] = GroundOf(ObjectOf(scene, *current));
+    const auto [mesh, point] = GroundOf(scene, *current);
     const Object3D& ground = *mesh;
     Vec3 low = ground.vertices.front().calcPosition, high = low;
     for (const ObjectVertex& vertex : ground.vertices) {

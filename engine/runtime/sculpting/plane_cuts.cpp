@@ -5,6 +5,7 @@
 
 #include "engine/geometry/boolean_operations.h"
 #include "engine/geometry/filled_holes.h"
+#include "engine/geometry/followed_surface.h"
 #include "engine/geometry/surface.h"
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/measures.h"
@@ -134,6 +135,10 @@ CutPieces SplitObjectByPlane(const Object3D& object, const Vec3& point, const Ve
     const bool isOpen = ReachesBeyond(*cap, *copy);
     CutPieces pieces;
     SplitObjectByObject(tree, *copy, cutter, 1, 1, -1, pieces[1], pieces[0]);
+    if (const auto& beside = pieces[pieces[0] == nullptr ? 1 : 0]) {
+        FollowBones(*cap, *beside);
+        FollowKeys(*cap, *beside);
+    }
     for (int side = 0; side < 2; side++) {
         if (std::unique_ptr<Object3D>& piece = pieces[side]) {
             const auto join = side == 0 ? JoinTwoObjectsFlipFirst : JoinTwoObjects;

@@ -4,8 +4,11 @@
 #include <cmath>
 #include <numbers>
 
+#include "engine/animation/bone_pose.h"
+#include "engine/edit/core/posed_copies.h"
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/meshes/mesh_cuts.h"
+#include "engine/edit/objects/merging.h"
 #include "engine/geometry/surface.h"
 #include "engine/mesh/face_cleaning.h"
 #include "engine/mesh/measures.h"
@@ -15,6 +18,7 @@
 #include "engine/mesh/subdivision.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_helpers.h"
+#include "engine/mesh/vertex_keys.h"
 #include "engine/scene/object_tables.h"
 #include "engine/shapes/primitives.h"
 #include "engine/shapes/spheres.h"
@@ -126,6 +130,66 @@ TEST_F(VolumeBooleans, ASolidStandsInTheRoomThatItIsAddedTo) {
         InvertFaceOrientationAndNormals(stored);
         EXPECT_NEAR(Measure({&Mesh({false, room}), &stored}).volume, -56, 1e-3);
     }
+}
+
+// An upright bar, of which the upper half is bent to the side, loses a hole where it is seen now.
+// Its walls are merged and go along however it bends next.
+TEST_F(VolumeBooleans, PosedFiguresAreCutWhereTheyAreSeen) {
+    auto mesh = std::make_unique<Object3D>();
+    CreateBoxMesh(*mesh, 1, 4, 1);
+    mesh = Tesselate(*Tesselate(*mesh));
+    for (ObjectVertex& vertex : mesh->vertices) { // up is -y
+        vertex.bones = {static_cast<uint16_t>(vertex.y < 0 ? 1 : 0), 0, 0, 0};
+        vertex.weights = {1, 0, 0, 0};
+    }
+    ComputeVertexNormals(*mesh);
+    InvertFaceOrientationAndNormals(*mesh);
+    mesh->status = exteriorStatus;
+    PutObject(*mesh, {{100, 0, 0}, {0, 30, 0}});
+    const std::unique_ptr<Object3D> whole = DuplicateObject3D(*mesh);
+    const int bar = AddWorldObject(scene, std::move(mesh), MakeUprightBones());
+    Skeleton& bones = *scene.worldSkeletons[bar];
+    bones.skinned = 1;
+    bones.bones[1].euler = {0, 0, 90};
+    const auto seen = [&](ObjectRef figure, const Object3D& shape) {
+        auto copy = DuplicateObject3D(shape);
+        TakePoseOf(scene, figure, *copy);
+        return copy;
+    };
+    ComputeRestPose(bones);
+    const Vec3 place = Transformed(Transformed({0, -1.4f, 0}, bones.boneMatrices[1]),
+                                   StandingPlacement(Mesh({false, bar})));
+    Select(bar, AddBox({0.4f, 4, 0.4f}, place, solidStatus, {0, 30, 0}));
+    ASSERT_TRUE(IsDone(RunToEnd(
+        edit, [](Edit& run) { return BooleanOperation(run, {.kind = VolumeBoolean::Sub}); })));
+    ASSERT_TRUE(IsDone(MergeWorldObjects(edit)));
+    const ObjectRef merged = *CurrentObject(scene);
+    for (const float degrees : {90.0f, 0.0f, -40.0f}) {
+        SCOPED_TRACE(degrees);
+        SkeletonOf(scene, merged)->bones[1].euler = {0, 0, degrees};
+        EXPECT_NEAR(Measure({&*seen(merged, Mesh(merged))}).volume,
+                    Measure({&*seen(merged, *whole)}).volume + 0.4 * 0.4, 1e-3);
+    }
+}
+
+// The hole and its walls are part of every shape, and so are the others.
+TEST_F(VolumeBooleans, WallsOfHolesTakeTheShapesOfTheirObject) {
+    const int cube = AddCube({100, 0, 0}, solidStatus);
+    Object3D& mesh = Mesh({false, cube});
+    VertexKey leaning;
+    for (const ObjectVertex& vertex : mesh.vertices) {
+        leaning.vertices.push_back({{vertex.x - vertex.y, vertex.y, vertex.z}, vertex.normal});
+    }
+    mesh.keys = {leaning};
+    Select(cube, AddBox({1, 8, 1}, {100, 0, 0}, solidStatus));
+    ASSERT_TRUE(IsDone(RunToEnd(
+        edit, [](Edit& run) { return BooleanOperation(run, {.kind = VolumeBoolean::Sub}); })));
+    ASSERT_TRUE(IsDone(MergeWorldObjects(edit)));
+    Object3D& merged = Mesh(*CurrentObject(scene));
+    ASSERT_EQ(KeyCount(merged), 1);
+    EXPECT_NEAR(Measure({&merged}).volume, 4 - 64, 1e-3);
+    ApplyAnimationKey(merged, 0);
+    EXPECT_NEAR(Measure({&merged}).volume, 4 - 64, 1e-3);
 }
 
 // What the first addition has left of the cube is open: its ghost cuts the third one.

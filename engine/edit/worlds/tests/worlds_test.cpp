@@ -151,6 +151,15 @@ TEST_F(Worlds, FurGrowsOutOfTheGround) {
     EXPECT_GT(facing[2].x, facing[2].z);
 }
 
+TEST_F(Worlds, FurGrowsWhereThePoseShowsTheSkin) {
+    Skeleton& bones = *SkeletonOf(scene, Sample::figure);
+    bones.skinned = 1;
+    bones.bones[0].translation = {50, 0, 0};
+    MakeCurrent(scene, Sample::figure);
+    ASSERT_TRUE(IsDone(GenerateOrientedFur(edit, {.direction = {1, 0, 0}})));
+    EXPECT_NEAR(Mesh({true, addedCount}).x, Mesh(Sample::figure).x + 50, 10);
+}
+
 TEST_F(Worlds, OverdoseCoversTheGroundFromAbove) {
     ASSERT_TRUE(IsDone(GenerateQuickOverdose(edit, 0)));
     const Object3D& field = Mesh(*CurrentObject(scene));

@@ -4,6 +4,7 @@
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_helpers.h"
+#include "engine/mesh/vertex_keys.h"
 #include "engine/runtime/sculpting/border_push.h"
 #include "engine/runtime/sculpting/plane_cuts.h"
 #include "engine/runtime/sculpting/sculpt_brush.h"
@@ -81,6 +82,33 @@ TEST(PlaneCuts, CutLiesInThePlaneOfTheWorld) {
     box.rz = 90; // the halves stay where they were
     const CutPieces halves = SplitObjectInTwo(box, {1, 0, 0});
     ExpectNear({halves[0]->x, std::abs(halves[0]->y), halves[0]->z}, {5, 1, 0}, 1e-4f);
+}
+
+// The lid of each piece bends and leans with the walls around it.
+TEST(PlaneCuts, CutsFollowBonesAndKeys) {
+    Object3D box;
+    CreateBoxMesh(box, 1, 4, 1);
+    VertexKey& leaning = box.keys.emplace_back();
+    for (ObjectVertex& vertex : box.vertices) {
+        vertex.bones = {1, static_cast<uint16_t>(vertex.y < 0 ? 2 : 3), 0, 0};
+        vertex.weights = {0.25f, 0.75f, 0, 0};
+        leaning.vertices.push_back({Position(vertex) + Vec3{vertex.y, 0, 0}, vertex.normal});
+    }
+    for (const auto& piece : SplitPlacedObject(box, {0, 0.5f, 0}, {0.2f, 1, 0}, 1)) {
+        ASSERT_TRUE(piece != nullptr && KeyCount(*piece) == 1);
+        for (const ObjectVertex& vertex : piece->vertices) {
+            float weight = 0;
+            for (int i = 0; i < 4; i++) {
+                weight += vertex.bones[i] == 1 ? vertex.weights[i] : 0;
+            }
+            EXPECT_NEAR(weight, 0.25f, 1e-4f);
+        }
+        EXPECT_TRUE(IsClosed(*piece));
+        const double volume = EnclosedVolume(*piece);
+        ApplyAnimationKey(*piece, 0);
+        EXPECT_TRUE(IsClosed(*piece));
+        EXPECT_NEAR(EnclosedVolume(*piece), volume, 1e-3);
+    }
 }
 
 // They have no inside that a cut could close.
