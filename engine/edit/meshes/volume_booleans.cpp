@@ -4,7 +4,6 @@
 #include <array>
 #include <cmath>
 
-#include "engine/animation/posed_vertices.h"
 #include "engine/edit/core/losses.h"
 #include "engine/edit/core/posed_copies.h"
 #include "engine/edit/core/workbench.h"
@@ -12,14 +11,12 @@
 #include "engine/geometry/boolean_operations.h"
 #include "engine/geometry/box_tree.h"
 #include "engine/geometry/filled_holes.h"
-#include "engine/geometry/followed_surface.h"
 #include "engine/geometry/joined_parts.h"
 #include "engine/geometry/surface.h"
 #include "engine/math/segments.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/near_copies.h"
-#include "engine/mesh/normals.h"
 #include "engine/mesh/object_bounds.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
@@ -338,16 +335,6 @@ void Compute(BooleanWork& work, JobControl& control) {
     }
 }
 
-// With the volume behind it, which is partly made of the other object.
-void LeavePoseWithGhost(SceneRecord& scene, ObjectRef object, Object3D& mesh) {
-    Skeleton* skeleton = BendingSkeleton(scene, object);
-    if (skeleton != nullptr && mesh.booleanSource != nullptr) {
-        FollowBones(*mesh.booleanSource, mesh);
-        MoveOutOfPose(*mesh.booleanSource, *skeleton);
-    }
-    LeavePoseOf(scene, object, mesh);
-}
-
 Mesh Finished(Mesh mesh, bool isInward) {
     if (isInward) {
         InvertFaceOrientationAndNormals(*mesh);
@@ -381,8 +368,8 @@ Outcome PlacePieces(Edit& edit, BooleanWork& work) {
 
     Outcome outcome = Done(kindRows[static_cast<int>(options.kind)].tip);
     if (isSplit) {
-        LeavePoseWithGhost(scene, first.object, *first.piece);
-        LeavePoseWithGhost(scene, first.object, *work.rest);
+        LeavePoseOf(scene, first.object, *first.piece);
+        LeavePoseOf(scene, first.object, *work.rest);
         Mesh rest = Finished(std::move(work.rest), first.isInward);
         CopyObjectHeader(*rest, ObjectOf(scene, first.object));
         LeaveMetaballs(*rest);
@@ -404,7 +391,7 @@ Outcome PlacePieces(Edit& edit, BooleanWork& work) {
                 emptied.push_back(operand.object);
                 continue;
             }
-            LeavePoseWithGhost(scene, operand.object, *operand.piece);
+            LeavePoseOf(scene, operand.object, *operand.piece);
             Mesh mesh = Finished(std::move(operand.piece), operand.isInward);
             Object3D& old = ObjectOf(scene, operand.object);
             if (isJoin && work.leavesGhosts) {
