@@ -160,8 +160,11 @@ TEST_F(VolumeBooleans, PosedFiguresAreCutWhereTheyAreSeen) {
     const Vec3 place = Transformed(Transformed({0, -1.4f, 0}, bones.boneMatrices[1]),
                                    StandingPlacement(Mesh({false, bar})));
     Select(bar, AddBox({0.4f, 4, 0.4f}, place, solidStatus, {0, 30, 0}));
-    ASSERT_TRUE(IsDone(RunToEnd(
-        edit, [](Edit& run) { return BooleanOperation(run, {.kind = VolumeBoolean::Sub}); })));
+    const Operation subtract = [](Edit& run) {
+        return BooleanOperation(run, {.kind = VolumeBoolean::Sub});
+    };
+    ASSERT_TRUE(IsDone(RunToEnd(edit, subtract)));
+    EXPECT_EQ(RunToEnd(edit, subtract).kind, OutcomeKind::Refused) << "it is its hole's wall";
     ASSERT_TRUE(IsDone(MergeWorldObjects(edit)));
     const ObjectRef merged = *CurrentObject(scene);
     for (const float degrees : {90.0f, 0.0f, -40.0f}) {
