@@ -18,12 +18,25 @@ void FinishChange(Object3D& mesh) {
     mesh.changed = true;
 }
 
-// New vertices stand at the same place in all keys.
+// The new vertex moves as the nearest one does, with its bones and in all keys.
 int AddVertex(Object3D& mesh, const Vec3& point) {
-    SetPosition(mesh.vertices.emplace_back(), point);
-    for (VertexKey& key : mesh.keys) {
-        key.vertices.push_back({point, {}});
+    ObjectVertex vertex;
+    SetPosition(vertex, point);
+    const auto nearest = std::ranges::min_element(mesh.vertices, {}, [&](const ObjectVertex& old) {
+        return Vec3LengthSquared(Position(old) - point);
+    });
+    const bool isFirst = nearest == mesh.vertices.end();
+    if (!isFirst) {
+        vertex.bones = nearest->bones;
+        vertex.weights = nearest->weights;
     }
+    for (VertexKey& key : mesh.keys) {
+        const Vec3 move =
+            isFirst ? Vec3()
+                    : key.vertices[nearest - mesh.vertices.begin()].position - Position(*nearest);
+        key.vertices.push_back({point + move, {}});
+    }
+    mesh.vertices.push_back(vertex);
     return VertexCount(mesh) - 1;
 }
 

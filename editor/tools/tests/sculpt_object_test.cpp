@@ -28,3 +28,23 @@ TEST(SculptObject, IsACopyInItsPlace) {
     EXPECT_TRUE(StartSculptObject(tool, scene, -1));
     EXPECT_EQ(FaceCount(*tool.sculptMesh), 0);
 }
+
+TEST(SculptObject, NewFacesMoveWithTheOldOnes) {
+    SceneRecord scene;
+    const int box = AddBox(scene, {10, 0, 0}, {2, 4, 6}, exterior);
+    Object3D& mesh = *scene.worldObjects[box];
+    VertexKey& raised = mesh.keys.emplace_back();
+    for (ObjectVertex& vertex : mesh.vertices) {
+        vertex.bones = {3, 0, 0, 0};
+        vertex.weights = {1, 0, 0, 0};
+        raised.vertices.push_back({Position(vertex) - Vec3{0, 7, 0}, vertex.normal});
+    }
+    SculptTool tool;
+    ASSERT_TRUE(StartSculptObject(tool, scene, box));
+    tool.sculptPoints = {{12, 0, 0}, {13, 0, 0}, {13, 1, 0}};
+    AddSculptFaces(tool, {0, 0, 1}, [](const Vec3&) { return -1; });
+    const Object3D& built = *tool.sculptMesh;
+    ASSERT_EQ(VertexCount(built), VertexCount(mesh) + 3);
+    EXPECT_EQ(built.vertices.back().bones[0], 3);
+    EXPECT_NEAR(built.keys[0].vertices.back().position.y, built.vertices.back().y - 7, 1e-4f);
+}
