@@ -21,7 +21,7 @@ void TakePoseOf(SceneRecord& scene, ObjectRef object, Object3D& copy) {
     }
 }
 
-std::unique_ptr<Object3D> GroundSeenFrom(SceneRecord& scene, ObjectRef object, const Vec3& point) {
+std::unique_ptr<Object3D> CopyAsSeenFrom(SceneRecord& scene, ObjectRef object, const Vec3& point) {
     std::unique_ptr<Object3D> ground = DuplicateObject3D(ObjectOf(scene, object));
     TakePoseOf(scene, object, *ground);
     StandAbout(*ground, point);

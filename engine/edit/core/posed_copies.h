@@ -11,8 +11,8 @@ struct Vec3;
 // For what is made of a figure's mesh and is none itself: the copy takes the shape of its pose, and
 // loses the bones. Copies of other objects stay as they are.
 void TakePoseOf(SceneRecord& scene, ObjectRef object, Object3D& copy);
-// Such a copy for others to stand on. Its calculated vertices count from the point.
-std::unique_ptr<Object3D> GroundSeenFrom(SceneRecord& scene, ObjectRef object, const Vec3& point);
+// Such a copy of what one sees of an object. Its calculated vertices count from the point.
+std::unique_ptr<Object3D> CopyAsSeenFrom(SceneRecord& scene, ObjectRef object, const Vec3& point);
 
 // For copies of objects that are edited as one sees them, and then take the objects' places:
 // EnterPose and LeavePose for figures that bend. Copies of other objects stay as they are.

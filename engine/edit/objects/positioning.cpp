@@ -37,7 +37,7 @@ std::optional<ObjectPair> SelectedPair(const SceneRecord& scene, bool added) {
 class Ground {
 public:
     Ground(SceneRecord& scene, ObjectRef object, const Vec3& point)
-        : mesh(GroundSeenFrom(scene, object, point)),
+        : mesh(CopyAsSeenFrom(scene, object, point)),
           lowest(ComputeObjectWorldBounds(*mesh).max.y) {}
 
     // Where a vertical line through the point first meets it, from above. Beside it the ground lies
@@ -177,16 +177,15 @@ Outcome SnapToSecond(Edit& edit) {
         ObjectOf(edit.scene, pair->second).vertices.empty()) {
         return NothingToDo();
     }
-    const Object3D& moved = ObjectOf(edit.scene, pair->current);
-    const auto last = std::find_if(moved.vertices.rbegin(), moved.vertices.rend(),
+    const auto moved = CopyAsSeenFrom(edit.scene, pair->current, {});
+    const auto last = std::find_if(moved->vertices.rbegin(), moved->vertices.rend(),
                                    [](const ObjectVertex& vertex) { return vertex.keyFlag != 0; });
-    if (last == moved.vertices.rend()) {
+    if (last == moved->vertices.rend()) {
         return NoVerticesSelected();
     }
-    const Vec3 start = Transformed(Position(*last), StandingPlacement(moved));
-    Object3D& fixed = ObjectOf(edit.scene, pair->second);
-    TransformObjectVertices(fixed);
-    const auto nearest = std::ranges::min_element(fixed.vertices, {}, [&](const ObjectVertex& v) {
+    const Vec3& start = last->calcPosition;
+    const auto fixed = CopyAsSeenFrom(edit.scene, pair->second, {});
+    const auto nearest = std::ranges::min_element(fixed->vertices, {}, [&](const ObjectVertex& v) {
         return Vec3LengthSquared(v.calcPosition - start);
     });
     MoveObjects(edit, {pair->current}, ShiftMatrix(nearest->calcPosition - start));

@@ -1,5 +1,6 @@
 #include "engine/edit/rigging/second_figures.h"
 
+#include "engine/animation/bone_pose.h"
 #include "engine/animation/key_edits.h"
 #include "engine/animation/key_ranges.h"
 #include "engine/edit/core/losses.h"
@@ -183,6 +184,10 @@ Outcome MergeSecondFigure(Edit& edit, int node) {
     }
     const Belongings before = CountBelongings(scene);
     MovePivot(edit, objects->second, PlaceOf(objects->mesh));
+    ComputeRestPose(tree);
+    if (const Mat4& pose = tree.boneMatrices[node]; Mat4Determinant3x3(pose) != 0) {
+        TransformShape(edit, objects->second, Inverted(pose)); // the node turns it back
+    }
     for (ObjectVertex& vertex : objects->secondMesh.vertices) {
         for (uint16_t& bone : vertex.bones) {
             bone = static_cast<uint16_t>(shift + (bone < added ? bone : objects->secondTree->root));

@@ -6,6 +6,7 @@
 
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/instances.h"
+#include "engine/edit/core/posed_copies.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/naming.h"
 #include "engine/edit/objects/object_motion.h"
@@ -344,7 +345,9 @@ Outcome SetImpostorsToGround(Edit& edit) {
     EnsureAllLoaded(scene);
     std::vector<Mesh> ground;
     for (const ObjectRef object : targets) {
-        TransformObjectVertices(*ground.emplace_back(CopyOfShown(scene, object)));
+        Object3D& shape = *ground.emplace_back(CopyOfShown(scene, object));
+        TakePoseOf(scene, object, shape);
+        TransformObjectVertices(shape);
     }
     const ImpostorTable table = FindImpostors(scene);
     std::vector<ObjectMove> moves;

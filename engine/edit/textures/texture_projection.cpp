@@ -6,6 +6,7 @@
 
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/instances.h"
+#include "engine/edit/core/posed_copies.h"
 #include "engine/edit/textures/painting_preparation.h"
 #include "engine/edit/textures/slot_edits.h"
 #include "engine/geometry/perpendicular_feet.h"
@@ -241,6 +242,8 @@ Outcome PasteTextureProjection(Edit& edit) {
         }
     }
     ProjectionData data = {CopyOfShown(scene, *target), CopyOfShown(scene, *source), {}, {}, {}};
+    TakePoseOf(scene, *target, *data.target);
+    TakePoseOf(scene, *source, *data.source);
     data.before = PicturesOf(scene, *data.target);
     data.pictures = PicturesOf(scene, *data.source);
     const auto compute = [](ProjectionData& data, JobControl& control) {

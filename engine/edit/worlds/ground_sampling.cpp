@@ -43,7 +43,7 @@ Ground CurrentGround(Edit& edit) {
 
 Ground GroundOf(SceneRecord& scene, ObjectRef object) {
     const Vec3 point = PointNear(ObjectOf(scene, object));
-    return {GroundSeenFrom(scene, object, point), point};
+    return {CopyAsSeenFrom(scene, object, point), point};
 }
 
 GroundPoint PointOnFace(const Object3D& ground, const ObjectFace& face, int first, int second) {

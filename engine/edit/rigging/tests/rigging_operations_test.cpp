@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "engine/animation/posed_vertices.h"
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/objects/bank_objects.h"
 #include "engine/edit/objects/duplication.h"
@@ -15,6 +16,7 @@
 #include "engine/modeller/rigging/temporary_nodes.h"
 #include "engine/scene/morphs.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/skinned_vertices.h"
 #include "engine/shapes/primitives.h"
 
 using testing::ElementsAre;
@@ -123,6 +125,34 @@ TEST_F(Rigging, TwoFiguresBecomeOne) {
     EXPECT_EQ(CountBones(*scene.worldSkeletons[merged.index]), 6);
     EXPECT_EQ(CollectSkeletonBones(*scene.worldSkeletons[merged.index], 0).size(), 6u);
     EXPECT_EQ(FindSceneFaults(scene), "");
+}
+
+TEST_F(Rigging, MergedFiguresStayWhereTheirPosesShowThem) {
+    auto mesh = DuplicateObject3D(Mesh(Sample::figure));
+    PutObject(*mesh, {{-2, 1, 4}, {0, 50, 0}});
+    const ObjectRef second = {false, AddWorldObject(scene, std::move(mesh), MakeUprightBones())};
+    for (const ObjectRef figure : {Sample::figure, second}) {
+        SkeletonOf(scene, figure)->skinned = 1;
+        SkeletonOf(scene, figure)->bones[1].euler = {20, 0, 70};
+    }
+    const auto seen = [&](ObjectRef figure) {
+        const std::vector<Mat4> pose = PoseInWorld(scene, figure);
+        std::vector<Vec3> places;
+        for (const ObjectVertex& vertex : Mesh(figure).vertices) {
+            places.push_back(Transformed(Position(vertex), BlendedBoneMatrix(vertex, pose)));
+        }
+        return places;
+    };
+    std::vector<Vec3> before = seen(Sample::figure);
+    const std::vector<Vec3> added = seen(second);
+    before.insert(before.end(), added.begin(), added.end());
+    scene.selectedObjectIndex = {Sample::figure.index, second.index};
+    ASSERT_TRUE(IsDone(MergeSecondFigure(edit, 1)));
+    const std::vector<Vec3> after = seen(*CurrentObject(scene));
+    ASSERT_EQ(after.size(), before.size());
+    for (size_t i = 0; i < after.size(); i++) {
+        EXPECT_LT(Vec3Length(after[i] - before[i]), 1e-4f);
+    }
 }
 
 TEST_F(Rigging, PosesBecomeObjects) {
