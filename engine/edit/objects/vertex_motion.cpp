@@ -102,86 +102,86 @@ std::vector<Vec3> NormalsOfSharedPlaces(const Object3D& mesh, const std::vector<
     return normals;
 }
 
-// How the surface around the moved vertices is turned in the keys, so that all of them go the same
-// way out of it, or along it.
-class ShapeTurns {
+// How the surface at each moved place is turned in the vertex keys: by its normal, and by the way
+// to a neighbour, which tells how far it has turned about that. So a side that is pulled out of a
+// box is the same one where the box lies on another side.
+class SurfaceTurns {
 public:
-    ShapeTurns(const Object3D& mesh, const std::vector<float>& shares)
+    SurfaceTurns(const Object3D& mesh, const std::vector<Vec3>& moves)
         : mesh(mesh),
+          moves(moves),
           places(FindVertexPlaces(mesh)),
           normals(NormalsOfSharedPlaces(mesh, places, mesh.vertices)),
-          landmarks(mesh.vertices.size()) {
+          neighbours(mesh.vertices.size()) {
         for (const ObjectFace& face : mesh.faces) {
             for (int corner = 0; corner < 3; corner++) {
                 const int here = Corner(face, corner);
-                for (const int other : {(corner + 1) % 3, (corner + 2) % 3}) {
-                    if (shares[here] != 0) {
-                        TryLandmark(here, Corner(face, other));
-                    }
+                if (moves[here] != Vec3()) {
+                    TryNeighbour(here, Corner(face, (corner + 1) % 3));
+                    TryNeighbour(here, Corner(face, (corner + 2) % 3));
                 }
             }
         }
     }
 
-    void Move(VertexKey& key, const std::vector<Vec3>& moves) const {
-        const std::vector<Vec3> normalsOfKey = NormalsOfSharedPlaces(mesh, places, key.vertices);
-        std::vector<Vec3> carried = moves;
+    // The move of each vertex, as the key has it.
+    std::vector<Vec3> MovesIn(const VertexKey& key) const {
+        const std::vector<Vec3> keyNormals = NormalsOfSharedPlaces(mesh, places, key.vertices);
+        std::vector<Vec3> turned = moves;
         for (size_t i = 0; i < moves.size(); i++) {
-            const Landmark& landmark = landmarks[places[i]];
-            if (moves[i] != Vec3() && landmark.to >= 0) {
+            const Neighbour& neighbour = neighbours[places[i]];
+            if (moves[i] != Vec3() && neighbour.to >= 0) {
                 const Vec3 way =
-                    key.vertices[landmark.to].position - key.vertices[landmark.from].position;
-                carried[i] = Carried(moves[i], {normals[i], landmark.way}, {normalsOfKey[i], way});
+                    key.vertices[neighbour.to].position - key.vertices[neighbour.from].position;
+                turned[i] = Turned(moves[i], {normals[i], neighbour.way}, {keyNormals[i], way});
             }
         }
-        for (size_t i = 0; i < moves.size(); i++) {
-            key.vertices[i].position += carried[i];
-        }
+        return turned;
     }
 
 private:
-    // The neighbour that lies farthest to the side of a place.
-    struct Landmark {
+    struct Neighbour {
         int from = 0, to = -1; // vertices; -1: there is none
         Vec3 way;
-        float distanceSquared = 0;
+        float sideSquared = 0; // how far it lies beside the normal
     };
     struct Lie {
         Vec3 normal, way;
     };
 
-    static Vec3 SideOf(const Vec3& normal, const Vec3& way) {
-        return way - normal * (Vec3Dot(way, normal) / Vec3LengthSquared(normal));
+    static Vec3 SideOf(const Lie& lie) {
+        return lie.way -
+               lie.normal * (Vec3Dot(lie.way, lie.normal) / Vec3LengthSquared(lie.normal));
     }
 
-    void TryLandmark(int here, int there) {
-        Landmark& landmark = landmarks[places[here]];
+    void TryNeighbour(int here, int there) {
         const Vec3 way = Position(mesh.vertices[there]) - Position(mesh.vertices[here]);
-        const float distanceSquared = Vec3LengthSquared(SideOf(normals[here], way));
-        if (distanceSquared > landmark.distanceSquared) {
-            landmark = {here, there, way, distanceSquared};
+        const float sideSquared = Vec3LengthSquared(SideOf({normals[here], way}));
+        Neighbour& best = neighbours[places[here]];
+        if (sideSquared > best.sideSquared) {
+            best = {here, there, way, sideSquared};
         }
     }
 
-    static Vec3 Carried(const Vec3& move, const Lie& from, const Lie& to) {
+    static Vec3 Turned(const Vec3& move, const Lie& from, const Lie& to) {
         constexpr float sameNormal = 1e-6f;
-        Vec3 normal = from.normal, newNormal = to.normal;
-        Vec3 side = SideOf(normal, from.way), newSide = SideOf(newNormal, to.way);
+        Vec3 normal = from.normal, newNormal = to.normal, side = SideOf(from), newSide = SideOf(to);
         const bool hasSides = Vec3Normalize(normal) > 0 && Vec3Normalize(newNormal) > 0 &&
                               Vec3Normalize(side) > 0 && Vec3Normalize(newSide) > 0;
         // The key that is shown stays exactly the shape that the object has.
-        if (!hasSides ||
-            (from.way == to.way && Vec3LengthSquared(normal - newNormal) < sameNormal)) {
-            return move;
-        }
-        return newNormal * Vec3Dot(normal, move) + newSide * Vec3Dot(side, move) +
-               Cross(newNormal, newSide) * Vec3Dot(Cross(normal, side), move);
+        const bool isSame =
+            from.way == to.way && Vec3LengthSquared(normal - newNormal) < sameNormal;
+        return !hasSides || isSame
+                   ? move
+                   : newNormal * Vec3Dot(normal, move) + newSide * Vec3Dot(side, move) +
+                         Cross(newNormal, newSide) * Vec3Dot(Cross(normal, side), move);
     }
 
     const Object3D& mesh;
+    const std::vector<Vec3>& moves;
     std::vector<int> places;
     std::vector<Vec3> normals;
-    std::vector<Landmark> landmarks; // of the places
+    std::vector<Neighbour> neighbours; // of the places
 };
 
 // Of a vertex that the pose shows going this way.
@@ -262,8 +262,13 @@ void MoveSelectedVertices(Object3D& mesh, const Vec3& offset, int onlyKey,
         }
     }
     if (!mesh.keys.empty()) {
-        const ShapeTurns turns(mesh, shares);
-        ChangeKeys(mesh, onlyKey, [&](VertexKey& key) { turns.Move(key, moves); });
+        const SurfaceTurns turns(mesh, moves);
+        ChangeKeys(mesh, onlyKey, [&](VertexKey& key) {
+            const std::vector<Vec3> ofKey = turns.MovesIn(key);
+            for (int i = 0; i < VertexCount(mesh); i++) {
+                key.vertices[i].position += ofKey[i];
+            }
+        });
     }
     for (int i = 0; i < VertexCount(mesh); i++) {
         SetPosition(mesh.vertices[i], Position(mesh.vertices[i]) + moves[i]);
