@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cassert>
 #include <cmath>
-#include <utility>
 
 #include "engine/animation/animation_claims.h"
 #include "engine/animation/bone_pose.h"
@@ -29,6 +28,16 @@ void BlendKeys(Object3D& object, int key1, int key2, float t, Take take) {
         take(object.vertices[i], KeyVertex{a[i].position + (b[i].position - a[i].position) * t,
                                            a[i].normal + (b[i].normal - a[i].normal) * t});
     }
+}
+
+// As those of bones that hide a part, or turn it halfway round: there is no way back.
+bool IsFlat(const Mat4& matrix) {
+    constexpr float leastVolume = 1e-3f; // of the cube over the longest side
+    float longest = 0;
+    for (const int row : {0, 4, 8}) {
+        longest = std::max(longest, Vec3Length({matrix[row], matrix[row + 1], matrix[row + 2]}));
+    }
+    return !(std::abs(Mat4Determinant3x3(matrix)) > leastVolume * longest * longest * longest);
 }
 
 // Puts each vertex, in all keys, to move(place, matrix of its bones in the current pose).
@@ -94,13 +103,16 @@ void FixPose(Object3D& object, Skeleton& skeleton) {
 }
 
 void EnterPose(Object3D& object, Skeleton& skeleton) {
-    std::vector<VertexKey> keys = std::exchange(object.keys, {});
-    VertexKey& rest = keys.emplace_back();
-    for (const ObjectVertex& vertex : object.vertices) {
+    assert(HasWholeKeys(object) && IsSoundSkeleton(skeleton));
+    ComputeRestPose(skeleton);
+    VertexKey& rest = object.keys.emplace_back();
+    for (ObjectVertex& vertex : object.vertices) {
         rest.vertices.push_back({Position(vertex), vertex.normal});
+        const Mat4 matrix = BlendedBoneMatrix(vertex, skeleton.boneMatrices);
+        if (!IsFlat(matrix)) { // else the edit would clean away what is hidden
+            SetPosition(vertex, Transformed(Position(vertex), matrix));
+        }
     }
-    MoveIntoPose(object, skeleton);
-    object.keys = std::move(keys);
     ComputeVertexNormals(object);
 }
 
@@ -123,22 +135,13 @@ void LeavePose(Object3D& object, Skeleton& skeleton) {
 }
 
 Vec3 PlaceAtRest(const Vec3& seen, const Mat4& bones, const Vec3& near) {
-    constexpr float flat = 1e-3f; // as bones that hide a part, or turn it halfway round
     const Vec3 move = seen - Transformed(near, bones);
-    if (move == Vec3()) {
+    if (move == Vec3() || IsFlat(bones)) {
         return near;
     }
-    const Vec3 x = {bones[0], bones[1], bones[2]}, y = {bones[4], bones[5], bones[6]},
-               z = {bones[8], bones[9], bones[10]};
-    const float size = std::max({Vec3Length(x), Vec3Length(y), Vec3Length(z)});
-    const float volume = Vec3Dot(Cross(x, y), z);
-    if (!(std::abs(volume) > flat * size * size * size)) {
-        return near;
-    }
-    // Cramer's rule
-    return near + Vec3{Vec3Dot(move, Cross(y, z)), Vec3Dot(move, Cross(z, x)),
-                       Vec3Dot(move, Cross(x, y))} *
-                      (1 / volume);
+    Mat4 back, turn;
+    Mat4Inverse(back, Mat4RotationPart(bones, turn));
+    return near + Transformed(move, back);
 }
 
 Mat4 FirstBoneMatrix(const Skeleton& skeleton, const ObjectVertex& vertex) {

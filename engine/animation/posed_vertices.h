@@ -25,7 +25,7 @@ void EnterPose(Object3D& object, Skeleton& skeleton);
 void LeavePose(Object3D& object, Skeleton& skeleton);
 
 // Where a point is at rest that the pose shows at this place. `near` is where it was before, or
-// about there: it stays there if the bones' matrix makes it flat, which has no way back.
+// about there: it stays there if the bones hide it.
 Vec3 PlaceAtRest(const Vec3& seen, const Mat4& bones, const Vec3& near);
 
 // Of the vertex's first bone, as last computed. A bone that the skeleton lacks counts as bone 0.

@@ -11,7 +11,7 @@ Outcome MergeWorldObjects(Edit& edit);
 Outcome MergeAddedObjects(Edit& edit);
 // For what becomes a part of a figure: it stands in the figure's space as one sees both. From now
 // on it moves as the skin beside it does, as clothes should, and the walls of a hole.
-void FollowFigure(const SceneRecord& scene, ObjectRef figure, Object3D& part);
+void FollowFigure(SceneRecord& scene, ObjectRef figure, Object3D& part);
 
 // The marked world objects become one room.
 Outcome JoinToRoom(Edit& edit);

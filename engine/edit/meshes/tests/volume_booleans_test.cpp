@@ -142,6 +142,14 @@ TEST_F(VolumeBooleans, PosedFiguresAreCutWhereTheyAreSeen) {
         vertex.bones = {static_cast<uint16_t>(vertex.y < 0 ? 1 : 0), 0, 0, 0};
         vertex.weights = {1, 0, 0, 0};
     }
+    Object3D hidden;
+    CreateBoxMesh(hidden, 0.5f, 0.5f, 0.5f);
+    for (ObjectVertex& vertex : hidden.vertices) {
+        vertex.x += 3;
+        vertex.bones = {2, 0, 0, 0};
+        vertex.weights = {1, 0, 0, 0};
+    }
+    MergeObjectInto(*mesh, &hidden);
     ComputeVertexNormals(*mesh);
     InvertFaceOrientationAndNormals(*mesh);
     mesh->status = exteriorStatus;
@@ -151,6 +159,7 @@ TEST_F(VolumeBooleans, PosedFiguresAreCutWhereTheyAreSeen) {
     Skeleton& bones = *scene.worldSkeletons[bar];
     bones.skinned = 1;
     bones.bones[1].euler = {0, 0, 90};
+    bones.bones[2].scale = {};
     const auto seen = [&](ObjectRef figure, const Object3D& shape) {
         auto copy = DuplicateObject3D(shape);
         TakePoseOf(scene, figure, *copy);
@@ -173,6 +182,9 @@ TEST_F(VolumeBooleans, PosedFiguresAreCutWhereTheyAreSeen) {
         EXPECT_NEAR(Measure({&*seen(merged, Mesh(merged))}).volume,
                     Measure({&*seen(merged, *whole)}).volume + 0.4 * 0.4, 1e-3);
     }
+    SkeletonOf(scene, merged)->bones[2].scale = {1, 1, 1};
+    EXPECT_NEAR(Measure({&*seen(merged, Mesh(merged))}).volume,
+                Measure({&*seen(merged, *whole)}).volume + 0.4 * 0.4, 1e-3);
 }
 
 // The hole and its walls are part of every shape, and so are the others.
