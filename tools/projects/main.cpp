@@ -29,7 +29,7 @@ int ExplainUse(bool isAsked = false) {
                  "       projects sample SCRIPT NEW_FILE\n"
                  "       projects banks FOLDER\n\n"
                  "A damaged file:\n"
-                 "    --ignore-seal         is converted if its blocks can still be read\n"
+                 "    --ignore-seal         what stands in front of the damage is converted\n"
                  "What the new file may be:\n%s",
                  SaveOptionsHelp().c_str());
     return isAsked ? 0 : 2;

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "engine/scene/projects/project_reader.h"
-#include "engine/scene/projects/project_seal.h"
 #include "engine/scene/texture_loading.h"
 #include "platform/files/files.h"
 #include "platform/jobs/jobs.h"
@@ -125,14 +124,15 @@ std::string ConvertProjectFile(std::string_view source, std::string_view target,
     if (!bytes) {
         return "The file " + std::string(source) + " can't be read.";
     }
-    if (ignoreSeal) {
-        RemoveProjectSeal(*bytes);
-    }
-    std::string error;
-    std::optional<Project> project = ReadProject(std::move(*bytes), {}, error);
+    std::string error, lost;
+    std::optional<Project> project = ignoreSeal ? RescueProject(std::move(*bytes), lost)
+                                                : ReadProject(std::move(*bytes), {}, error);
     if (!project || !SaveProjectFile(*project, target, options, error)) {
-        return error;
+        return project ? error : lost + error;
     }
-    const std::string lost = ignoreSeal ? NameDamagedPictures(*project->scene) : "";
+    if (const std::string pictures = ignoreSeal ? NameDamagedPictures(*project->scene) : "";
+        !pictures.empty()) {
+        lost += (lost.empty() ? "" : "\n") + pictures;
+    }
     return lost.empty() ? lost : "The new file has all that could be rescued.\n" + lost;
 }

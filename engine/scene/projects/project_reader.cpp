@@ -65,6 +65,9 @@ constexpr BlockReader closingBlocks[] = {
 
 bool ReadBlocks(ProjectReader& reader, std::span<const BlockReader> blocks) {
     for (const BlockReader& block : blocks) {
+        if (reader.soundBlocks == reader.mostBlocks) {
+            return true;
+        }
         if (IsCancelled(reader.options.control)) {
             return RefuseProject(reader, "Loading was stopped.");
         }
@@ -77,6 +80,7 @@ bool ReadBlocks(ProjectReader& reader, std::span<const BlockReader> blocks) {
                                              ", from byte " + std::to_string(start) +
                                              " on, can't be read.");
         }
+        reader.soundBlocks++;
     }
     return true;
 }
@@ -130,6 +134,12 @@ std::optional<Project> TakeProject(ProjectReader& reader, bool complete, std::st
         return std::nullopt;
     }
     return std::move(reader.project);
+}
+
+bool ReadWhole(ProjectReader& reader) {
+    return ReadHeader(reader) && ReadBlocks(reader, summaryBlocks) &&
+           ReadBlocks(reader, objectBlocks) &&
+           (reader.options.stopBehindTextures || ReadBlocks(reader, closingBlocks));
 }
 
 std::optional<Project> ReadSummary(std::string_view path, uint64_t size, std::string& error) {
@@ -206,10 +216,20 @@ std::optional<Project> ReadProject(const SharedBytes& bytes, const ProjectReadOp
     ProjectReader reader;
     reader.file.data = bytes;
     reader.options = options;
-    const bool complete = ReadHeader(reader) && ReadBlocks(reader, summaryBlocks) &&
-                          ReadBlocks(reader, objectBlocks) &&
-                          (options.stopBehindTextures || ReadBlocks(reader, closingBlocks));
-    return TakeProject(reader, complete, error);
+    return TakeProject(reader, ReadWhole(reader), error);
+}
+
+std::optional<Project> RescueProject(const SharedBytes& bytes, std::string& lost) {
+    ProjectReader reader = {.file = {.data = bytes}};
+    if (!ReadWhole(reader)) {
+        lost = reader.error;
+        const int soundBlocks = reader.soundBlocks;
+        reader = {.file = {.data = bytes}, .mostBlocks = soundBlocks}; // without half of a block
+        if (soundBlocks == 0 || !ReadWhole(reader)) {
+            return std::nullopt;
+        }
+    }
+    return std::move(reader.project);
 }
 
 std::optional<Project> ReadProjectSummary(std::string_view path, std::string& error) {

@@ -40,6 +40,10 @@ std::optional<Project> ReadProjectFile(std::string_view path, const ProjectReadO
 std::optional<Project> ReadProject(const SharedBytes& bytes, const ProjectReadOptions& options,
                                    std::string& error);
 
+// What stands in front of the first damage, whatever the seal says. `lost` tells where that is;
+// empty: nowhere. No value: nothing can be read.
+std::optional<Project> RescueProject(const SharedBytes& bytes, std::string& lost);
+
 // The header and what stands in front of the scripts: for lists of files. The scene has no more
 // than its description and thumbnail. The seal isn't checked.
 std::optional<Project> ReadProjectSummary(std::string_view path, std::string& error);
@@ -59,7 +63,8 @@ struct ProjectReader {
     MemoryReadStream file; // the whole project
     Project project;       // what was read of it
     ProjectReadOptions options;
-    std::string error; // empty: all is well
+    std::string error;                    // empty: all is well
+    int soundBlocks = 0, mostBlocks = -1; // read so far, and when to stop; -1: at the end
 };
 
 // Keeps the first reason. Always false: `return RefuseProject(reader, "...");`

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <set>
 
 #include "engine/scene/object_tables.h"
 #include "engine/scene/projects/project_reader.h"
@@ -72,6 +73,21 @@ TEST(ProjectTool, RescuesAFileWithABrokenSeal) {
     const std::optional<Project> read = ReadProjectFile(copy, {}, error);
     ASSERT_TRUE(read) << error;
     EXPECT_EQ(read->scene->description, "Fox");
+
+    // A download may have ended early. Textures come last.
+    std::set<size_t> objects, textures;
+    for (size_t length = bytes.size() - 1; length > projectHeaderSize; length -= length / 20) {
+        bytes.resize(length);
+        ASSERT_TRUE(SaveWholeFile(path, bytes));
+        EXPECT_NE(CheckProjectFile(path).find("--ignore-seal"), std::string::npos);
+        EXPECT_NE(ConvertProjectFile(path, copy, {}, true).find("damaged"), std::string::npos);
+        const std::optional<Project> rescued = ReadProjectFile(copy, {}, error);
+        ASSERT_TRUE(rescued) << length << error;
+        objects.insert(rescued->scene->worldObjects.size());
+        textures.insert(rescued->scene->textureSlots[3].used);
+    }
+    EXPECT_EQ(objects, (std::set<size_t>{0, 1}));
+    EXPECT_EQ(textures, (std::set<size_t>{0, 1}));
 }
 
 // The reader takes encoded pictures as they are.
