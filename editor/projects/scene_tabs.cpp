@@ -119,14 +119,35 @@ void WithDeviceDataOf(SceneTab& tab, const std::function<void()>& work) {
     SwapDevice(program, tab);
 }
 
-// Its own scene is the user's again, so others let go of it, too.
-void ReturnTabsAfterGame(Session& session) {
-    SceneTabs& tabs = session.editor->program->tabs;
-    for (const auto& tab : tabs.tabs) {
-        if (tab->session.get() == &session) {
-            EndBorrowing(tabs, *tab);
+SceneTab& TabOf(Session& session) {
+    const auto& tabs = session.editor->program->tabs.tabs;
+    return **std::ranges::find_if(tabs,
+                                  [&](const auto& tab) { return tab->session.get() == &session; });
+}
+
+// A session share: two games may have borrowed each other's scenes.
+struct EndOfGame {
+    bool hasBegun = false;
+};
+
+void EndGamesThatPlay(SceneTabs& tabs, const SceneTab& tab) {
+    for (const auto& other : tabs.tabs) {
+        if (IsBorrowed(tab, *other) && !SessionShare<EndOfGame>(*other->session).hasBegun) {
+            StopGameOf(*other);
         }
     }
+}
+
+// What others did to its scene afterwards would stay.
+void EndOthersFirst(Session& session) {
+    SessionShare<EndOfGame>(session).hasBegun = true;
+    EndGamesThatPlay(session.editor->program->tabs, TabOf(session));
+}
+
+// Its own scene is the user's again, so others let go of it, too.
+void ReturnTabsAfterGame(Session& session) {
+    EndBorrowing(session.editor->program->tabs, TabOf(session));
+    SessionShare<EndOfGame>(session).hasBegun = false;
 }
 
 // Null: nobody has borrowed it.
@@ -159,6 +180,7 @@ bool CreateScene(EditorProgram& program) {
     session.editor = std::make_shared<EditorState>();
     session.editor->program = &program;
     InitGameSession(session, UpdateGameHost(program));
+    AddGameHook(session, GameMoment::Stop, EndOthersFirst); // while all is there that they may use
     BindScriptFunctions(session);
     AddGameHook(session, GameMoment::Stopped, ReturnTabsAfterGame);
     SessionShare<TabLender>(session).lend = [&program](int slot, std::string_view path) {
@@ -227,15 +249,21 @@ std::string TabTitle(const SceneTab& tab) {
     return tab.title.empty() ? "New project" : tab.title;
 }
 
-void StepBackgroundGames(EditorProgram& program, const std::function<void(Session&)>& step) {
+void WithTab(EditorProgram& program, const SceneTab& tab, const std::function<void()>& work) {
+    const auto& tabs = program.tabs.tabs;
     const int shown = program.tabs.current;
-    for (int i = 0; i < static_cast<int>(program.tabs.tabs.size()); i++) {
-        if (i != shown && program.tabs.tabs[i]->session->game->gameRunActive) {
-            SwitchTab(program, i);
-            step(CurrentSession(program));
+    const auto place = std::ranges::find(tabs, &tab, &std::unique_ptr<SceneTab>::get);
+    SwitchTab(program, static_cast<int>(place - tabs.begin()));
+    work();
+    SwitchTab(program, shown);
+}
+
+void StepBackgroundGames(EditorProgram& program, const std::function<void(Session&)>& step) {
+    for (const auto& tab : program.tabs.tabs) {
+        if (tab.get() != &CurrentTab(program) && tab->session->game->gameRunActive) {
+            WithTab(program, *tab, [&] { step(*tab->session); });
         }
     }
-    SwitchTab(program, shown);
 }
 
 TabLoan UseEditorSceneAsSecondary(EditorProgram& program, int slot, std::string_view path) {
@@ -329,6 +357,7 @@ void ReturnBorrowedTabs(SceneTab& tab) {
 }
 
 void EndBorrowing(SceneTabs& tabs, SceneTab& tab) {
+    EndGamesThatPlay(tabs, tab);
     ReturnBorrowedTabs(tab);
     for (const auto& other : tabs.tabs) {
         if (IsBorrowed(tab, *other)) {

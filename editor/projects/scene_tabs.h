@@ -22,8 +22,9 @@ void CloseSceneTab(EditorProgram& program, int tab);
 // What stands on it.
 std::string TabTitle(const SceneTab& tab);
 
-// The games of all tabs that aren't shown run for a frame: `step` does it for the session that is
-// the current one during the call, whose scene the device holds.
+// The tab is the shown one during the call, whose scene the device holds.
+void WithTab(EditorProgram& program, const SceneTab& tab, const std::function<void()>& work);
+// The games of all tabs that aren't shown run for a frame: `step` does it for each in its turn.
 void StepBackgroundGames(EditorProgram& program, const std::function<void(Session&)>& step);
 
 // ---- Borrowing
@@ -37,5 +38,6 @@ bool IsBorrowed(const SceneTab& tab, const SceneTab& by);
 bool IsLent(const SceneTabs& tabs, const SceneTab& tab);
 // After the game: the borrowed scenes leave their slots, and are as they were before.
 void ReturnBorrowedTabs(SceneTab& tab);
-// The tab returns what it borrowed, and so do those that borrowed it.
+// The tab returns what it borrowed, and so do those that borrowed it. Their games end first, while
+// the scene is still there for their CLOSE.
 void EndBorrowing(SceneTabs& tabs, SceneTab& tab);
