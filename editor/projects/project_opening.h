@@ -26,6 +26,9 @@ struct ProjectOpenOptions {
 void OpenProjectFiles(EditorProgram& program, std::vector<std::string> paths,
                       const ProjectOpenOptions& options = {});
 
+// Whether a tab shows this file, or the user has just chosen it.
+bool IsFileInUse(EditorProgram& program, const std::string& path);
+
 // Nothing of the tab's scene may be read or drawn while it is.
 bool IsSceneBusy(const EditorProgram& program);
 
@@ -56,6 +59,9 @@ struct ProjectFile {
     // All files that the tab has saved this project in, by their paths: when it wrote them last.
     std::map<std::string, std::optional<int64_t>> written = {};
 };
+
+// By others, or it is gone: nothing but the tab has the project as it is open here.
+bool HasFileChanged(Session& session);
 
 // The project of the shown tab has this file from now on; tab and window name it.
 void SetProjectFile(EditorProgram& program, std::string_view path, const ProjectFile& file);

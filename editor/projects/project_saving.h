@@ -23,6 +23,10 @@ void ShowSaveDialog(EditorProgram& program, SavingEnded ended = {});
 // file is its own only in part.
 void SaveShownProject(EditorProgram& program, SavingEnded ended = {});
 
+// As a version among the backups, whatever becomes of the tab. Its own file stays. False: there is
+// no room, which the user is told.
+[[nodiscard]] bool SaveAmongBackups(EditorProgram& program);
+
 // Without questions; baked light only while it is shown. The thumbnail is a PNG file, or empty for
 // none; without a value it is taken of the view. False: the error says why, and an old file is as
 // it was.

@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "editor/dialog_kit/dialog_flow.h"
-#include "editor/dialog_kit/known_files.h"
 #include "editor/history/done_steps.h"
 #include "editor/history/run_edit.h"
 #include "editor/history/undo_history.h"
@@ -32,6 +31,7 @@
 #include "platform/files/locked_folder.h"
 #include "platform/jobs/run_in_memory.h"
 #include "platform/settings/settings.h"
+#include "platform/system/machine.h"
 #include "platform/ui/application.h"
 #include "platform/ui/messages.h"
 

@@ -272,8 +272,9 @@ TEST_F(WholeProject, LongNamesHaveABackup) {
                                         .needsBackup = true};
     Project project = MakeProject();
     std::string error;
-    for (const char* time : {"first", "second"}) {
-        EXPECT_TRUE(SaveProjectFile(project, path, options, error)) << time << ": " << error;
+    for (const char* text : {"first", "second", "second"}) { // nothing is new in the last one
+        project.scene->description = text;
+        EXPECT_TRUE(SaveProjectFile(project, path, options, error)) << text << ": " << error;
     }
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(options.backupFolder), {}), 1);
 }
