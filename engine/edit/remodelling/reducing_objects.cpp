@@ -32,6 +32,14 @@ constexpr Reduction reductions[] = {
 
 constexpr int gentlePercent = 95;
 
+int64_t CountFaces(SceneRecord& scene, const std::vector<ObjectRef>& objects) {
+    int64_t count = 0;
+    for (const ObjectRef object : objects) {
+        count += FaceCount(ObjectOf(scene, object));
+    }
+    return count;
+}
+
 } // namespace
 
 Outcome ReduceObjects(Edit& edit, const ReduceOptions& options) {
@@ -58,13 +66,15 @@ Outcome ReduceObjects(Edit& edit, const ReduceOptions& options) {
         const bool isSmaller = reduced != nullptr && FaceCount(*reduced) < FaceCount(copy);
         return isSmaller ? std::move(reduced) : nullptr;
     };
-    return Then(edit, RemodelObjects(edit, objects, ShapeIs::Other, remodel, {reduction.line}),
-                [start](Edit&, Outcome outcome) {
-                    const std::chrono::duration<double> time =
-                        std::chrono::steady_clock::now() - start;
-                    outcome.info = "Reduce done in " + FormatFixed(time.count(), 4) + "s";
-                    return outcome;
-                });
+    return Then(
+        edit, RemodelObjects(edit, objects, ShapeIs::Other, remodel, {reduction.line}),
+        [start, objects, before = CountFaces(scene, objects)](Edit& later, Outcome outcome) {
+            const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+            outcome.info = "Reduce done in " + FormatFixed(time.count(), 4) +
+                           "s: " + std::to_string(CountFaces(later.scene, objects)) + " of " +
+                           std::to_string(before) + " faces are left";
+            return outcome;
+        });
 }
 
 Outcome ReduceCloud(Edit& edit, float part) {

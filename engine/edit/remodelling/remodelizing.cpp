@@ -182,10 +182,27 @@ Outcome RemodelizeReduce(Edit& edit, const TexturedReduction& options) {
         const std::unique_ptr<Object3D> reduced = ReduceFaces(
             work.copy, options.percent,
             options.withEdges ? ReduceProfile::WithBorders : ReduceProfile::KeepBorders);
-        return reduced == nullptr || IsCancelled(&work.control)
-                   ? Remeshed()
-                   : WithTexture(Welded(*reduced),
-                                 {.source = &work.copy, .withHeights = options.withHeights}, work);
+        if (reduced == nullptr || IsCancelled(&work.control)) {
+            return {};
+        }
+        constexpr int usualDifference = 1;
+        const auto left =
+            static_cast<int>(int64_t{100} * FaceCount(*reduced) / FaceCount(work.copy));
+        std::string howFar;
+        if (!options.withEdges && left > options.percent + usualDifference) {
+            howFar = std::to_string(left) +
+                     " % of the faces are left. With fewer, parts of the object would lose their "
+                     "shape. \"Remodelize Reduce Edges\" takes more nevertheless.";
+        }
+        if (!howFar.empty() && FaceCount(*reduced) == FaceCount(work.copy)) {
+            return {nullptr, {}, howFar};
+        }
+        Remeshed remeshed = WithTexture(
+            Welded(*reduced), {.source = &work.copy, .withHeights = options.withHeights}, work);
+        if (remeshed.message.empty()) {
+            remeshed.message = howFar;
+        }
+        return remeshed;
     };
     return RemeshTexturedLater(edit, *object, reduce, {.tip = "RE-MODELIZE REDUCE"});
 }

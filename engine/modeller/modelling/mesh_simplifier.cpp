@@ -9,6 +9,7 @@
 #include <limits>
 #include <span>
 
+#include "engine/math/joined_items.h"
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/item_groups.h"
@@ -38,6 +39,11 @@ PlaneQuadric QuadricOf(const WeightedPlane& plane) {
     const Real3 n = normal * weight;
     return {n.x * normal.x, n.x * normal.y, n.x * normal.z, n.x * d, n.y * normal.y,
             n.y * normal.z, n.y * d,        n.z * normal.z, n.z * d, weight * d * d};
+}
+
+// Of all its planes.
+double WeightOf(const PlaneQuadric& q) {
+    return q.aa + q.bb + q.cc;
 }
 
 double QuadricError(const PlaneQuadric& q, const Real3& p) {
@@ -85,8 +91,12 @@ float EdgeError(const MeshSimplifier& simplifier, const SimplifierTriangle& tria
     const SimplifierVertex& a = simplifier.vertices[triangle.vertices[edge]];
     const SimplifierVertex& b = simplifier.vertices[triangle.vertices[(edge + 1) % 3]];
     // An edge from the border inwards never collapses.
-    return a.border == b.border && !a.pinned && !b.pinned
-               ? static_cast<float>(CollapseError(a, b).error)
+    if (a.border != b.border || a.pinned || b.pinned) {
+        return std::numeric_limits<float>::max();
+    }
+    const double error = CollapseError(a, b).error;
+    return error <= a.largestError * (WeightOf(a.quadric) + WeightOf(b.quadric))
+               ? static_cast<float>(error)
                : std::numeric_limits<float>::max();
 }
 
@@ -616,6 +626,48 @@ void LoadSimplifier(MeshSimplifier& simplifier, Object3D& object, bool lockBorde
         }
     });
     AddBorders(simplifier);
+}
+
+void KeepShapeOfParts(MeshSimplifier& simplifier) {
+    constexpr double largestShare = 0.25; // of the thickness
+    constexpr double rounding = 1e-5;     // flat parts have no thickness
+    std::vector<SimplifierVertex>& vertices = simplifier.vertices;
+    JoinedItems joined(vertices.size());
+    for (const SimplifierTriangle& triangle : simplifier.triangles) {
+        const auto [a, b, c] = triangle.vertices;
+        joined.Join(a, b);
+        joined.Join(b, c);
+    }
+    struct Part {
+        Real3 middle;         // times the area
+        double area = 0;      // twice as much
+        double thickness = 0; // mean distance of the faces' planes from the middle, times the area
+    };
+    std::vector<Part> parts(vertices.size()); // by their first vertex
+    const auto forEachTriangle = [&](const auto& use) {
+        for (const SimplifierTriangle& triangle : simplifier.triangles) {
+            const auto [a, b, c] = triangle.vertices;
+            const Real3 corner = vertices[a].position, side1 = vertices[b].position - corner,
+                        side2 = vertices[c].position - corner;
+            use(parts[joined.FirstOf(a)], corner + (side1 + side2) * (1 / 3.0),
+                Cross(side1, side2));
+        }
+    };
+    forEachTriangle([](Part& part, const Real3& middle, const Real3& across) {
+        const double area = Length(across);
+        part.middle = part.middle + middle * area;
+        part.area += area;
+    });
+    forEachTriangle([](Part& part, const Real3& middle, const Real3& across) {
+        part.thickness += std::abs(Dot(across, middle - part.middle * (1 / part.area)));
+    });
+    for (int i = 0; i < std::ssize(vertices); i++) {
+        const Part& part = parts[joined.FirstOf(i)];
+        const double distance = part.area > 0
+                                    ? std::max(largestShare * part.thickness / part.area, rounding)
+                                    : rounding;
+        vertices[i].largestError = static_cast<float>(distance * distance);
+    }
 }
 
 void SimplifyMesh(MeshSimplifier& simplifier, int targetCount, float aggressiveness) {

@@ -2,6 +2,7 @@
 
 // Takes triangles out of a mesh by collapsing edges, those with the least quadric error first.
 
+#include <limits>
 #include <memory>
 #include <vector>
 
@@ -22,6 +23,8 @@ struct SimplifierVertex {
     bool border = false; // at an open edge
     bool pinned = false; // stays where it is
     bool moved = false;
+    // How far a collapse may move the surface around it: the mean squared distance.
+    float largestError = std::numeric_limits<float>::max();
 };
 
 struct SimplifierTriangle {
@@ -47,8 +50,14 @@ struct MeshSimplifier {
 // When faces are selected, the others stay as they are.
 void LoadSimplifier(MeshSimplifier& simplifier, Object3D& object, bool lockBorderFaces);
 
+// Where the wanted number can't be reached otherwise, ever larger errors would crumple the parts
+// that the mesh consists of. From now on none moves its surface by more than a quarter of the
+// thickness of its part.
+void KeepShapeOfParts(MeshSimplifier& simplifier);
+
 // The more aggressive, the more edges each pass may take: it ends sooner, with a rougher surface.
-// Stops earlier where only edges are left whose collapse would fold faces over or tear the mesh.
+// Stops earlier where only edges are left whose collapse would fold faces over, tear the mesh or
+// cost a part its shape.
 void SimplifyMesh(MeshSimplifier& simplifier, int targetCount, float aggressiveness);
 
 // Without vertex keys; selected faces stay so. Vertices are split where the corners' map

@@ -51,6 +51,9 @@ std::unique_ptr<Object3D> Reduce(const Object3D& source, bool onlySelected, int 
     constexpr float usual = 7, aggressive = 10;
     MeshSimplifier simplifier;
     LoadSimplifier(simplifier, *welded, profile != ReduceProfile::WithBorders);
+    if (profile == ReduceProfile::KeepBorders) {
+        KeepShapeOfParts(simplifier);
+    }
     SimplifyMesh(simplifier, target, profile == ReduceProfile::KeepBorders ? usual : aggressive);
     if (simplifier.triangles.empty()) {
         return nullptr;

@@ -7,8 +7,8 @@
 struct Object3D;
 
 enum class ReduceProfile {
-    KeepBorders, // faces at open edges stay
-    Aggressive,  // the same, sooner done and rougher
+    KeepBorders, // faces at open edges stay, and all parts keep their shape: more may be left
+    Aggressive,  // faces at open edges stay; sooner done and rougher
     WithBorders, // these faces are reduced too, but the border keeps its line
 };
 

@@ -214,6 +214,13 @@ TEST_F(RemodellingTest, BumpMapsShowWhatReducingTookAway) {
     }
 }
 
+TEST_F(RemodellingTest, ReducingTellsHowFarItCame) {
+    MakeCurrent(scene, Sample::block);
+    const Outcome outcome =
+        RunToEnd(edit, [](Edit& run) { return RemodelizeReduce(run, {.percent = 55}); });
+    EXPECT_TRUE(outcome.message.starts_with("100 % of the faces are left.")) << outcome.message;
+}
+
 TEST_F(RemodellingTest, SeamsOfNewTexturesShowOnlyAtEdges) {
     auto round = std::make_unique<Object3D>();
     CreateSphereMeshClosed(*round, 1, 32);

@@ -4,6 +4,8 @@
 #include <numbers>
 
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object_merge.h"
+#include "engine/mesh/subdivision.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/vertex_helpers.h"
 #include "engine/shapes/primitives.h"
@@ -56,6 +58,27 @@ TEST(Reducing, ABodyKeepsAnInside) {
         ASSERT_NE(reduced, nullptr);
         EXPECT_TRUE(IsClosed(*reduced));
         EXPECT_GT(std::abs(EnclosedVolume(*reduced)), 0.1) << percent;
+    }
+}
+
+// Only what divides their sides can go, however few faces are wanted.
+TEST(Reducing, BoardsAndBeamsKeepTheirShape) {
+    Object3D building;
+    for (int i = 0; i < 20; i++) {
+        Object3D part;
+        CreateBoxMesh(part, i % 2 == 0 ? 3 : 0.4f, 4, 0.4f);
+        for (ObjectVertex& vertex : part.vertices) {
+            vertex.x += static_cast<float>(5 * i);
+        }
+        MergeObjectInto(building, &part);
+    }
+    const auto divided = Tesselate(building);
+    for (const int percent : {50, 5}) {
+        const auto reduced = ReduceFaces(*divided, percent, ReduceProfile::KeepBorders);
+        ASSERT_NE(reduced, nullptr);
+        EXPECT_EQ(FaceCount(*reduced), percent == 50 ? 480 : 240);
+        EXPECT_TRUE(IsClosed(*reduced));
+        EXPECT_NEAR(EnclosedVolume(*reduced), EnclosedVolume(building), 1e-3);
     }
 }
 
