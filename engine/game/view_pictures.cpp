@@ -12,6 +12,7 @@
 #include "engine/scene/drawing/scene_pass.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/secondary_scene.h"
+#include "engine/scene/texture_use.h"
 #include "engine/session/game_host.h"
 #include "platform/jobs/jobs.h"
 
@@ -132,7 +133,7 @@ bool RenderProbeTexture(Session& session, const CaptureRequest& request, int siz
 
 int AddTexturePicture(Session& session, const ImageBuffer& picture) {
     SceneRecord& scene = *session.scenes->mainScene;
-    const int slot = CountTextureSlots(scene);
+    const int slot = FindFreeSlot(scene);
     const bool isStored =
         SetTextureSlotPixels(scene, slot, picture.pixels, picture.width, picture.height);
     return isStored ? slot : -1;

@@ -3,6 +3,7 @@
 #include <charconv>
 
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/object_swap.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/vegetation_object.h"
 #include "platform/basics/text_scan.h"
@@ -55,6 +56,15 @@ void MarkTexturesOfMesh(const Object3D& mesh, TextureFlags& shown) {
 }
 
 TextureFlags FindShownTextures(SceneRecord& scene) {
+    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
+        for (const auto& object : *table) {
+            EnsureObjectLoaded(*object);
+        }
+    }
+    return FindTexturesOfAwake(scene);
+}
+
+TextureFlags FindTexturesOfAwake(const SceneRecord& scene) {
     TextureFlags shown = {};
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         MarkTexturesOfMesh(ObjectOf(scene, {false, i}), shown);
@@ -83,4 +93,19 @@ TextureFlags FindShownTextures(SceneRecord& scene) {
         Mark(shown, scene.pointCloudTexture);
     }
     return shown;
+}
+
+int FindFreeSlot(const SceneRecord& scene) {
+    return FindFreeSlot(scene, FindTexturesOfAwake(scene));
+}
+
+int FindFreeSlot(const SceneRecord& scene, const TextureFlags& shown) {
+    int free = -1;
+    for (int i = textureSlotCount - 1; i >= 0; i--) {
+        const bool isFree = !scene.textureSlots[i].used && !scene.bumpSlots[i].used;
+        if (isFree && (free < 0 || shown[free] || !shown[i])) {
+            free = i;
+        }
+    }
+    return free;
 }

@@ -14,6 +14,14 @@ struct SceneRecord;
 // One for each slot.
 using TextureFlags = std::array<bool, textureSlotCount>;
 
-TextureFlags FindShownTextures(SceneRecord& scene); // brings sleeping objects back
+TextureFlags FindShownTextures(SceneRecord& scene);         // brings sleeping objects back
+TextureFlags FindTexturesOfAwake(const SceneRecord& scene); // leaves them asleep
 // Of an object with its other versions. It also serves objects beside the scene, as in the banks.
 void MarkTexturesOfMesh(const Object3D& mesh, TextureFlags& shown);
+
+// The number for a new texture: neither a texture nor a bump map has it and, while there are
+// others, nothing shows it. Objects keep the number of an erased texture, and would wear the new
+// one. -1: all are used.
+int FindFreeSlot(const SceneRecord& scene);
+// For many new ones: what the scene showed before the first.
+int FindFreeSlot(const SceneRecord& scene, const TextureFlags& shown);

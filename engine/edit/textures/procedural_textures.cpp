@@ -16,6 +16,7 @@
 #include "engine/runtime/formulas/texture_script.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
+#include "engine/scene/texture_use.h"
 #include "platform/jobs/lent_items.h"
 
 namespace {

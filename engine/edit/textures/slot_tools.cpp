@@ -4,6 +4,7 @@
 
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/textures/slot_edits.h"
+#include "engine/edit/textures/stock_textures.h"
 #include "engine/edit/textures/texture_numbers.h"
 #include "engine/geometry/depth_map.h"
 #include "engine/image/jp2.h"
@@ -17,6 +18,7 @@
 #include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/texture_loading.h"
+#include "engine/scene/texture_use.h"
 #include "platform/files/file_streams.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
@@ -159,6 +161,9 @@ Outcome EraseTexture(Edit& edit, int slot) {
     if (!IsUsedTexture(edit.scene, slot)) {
         return NothingToDo();
     }
+    TextureFlags erased = {};
+    erased[slot] = true;
+    const StockScope stock(edit.scene, edit.bench, erased); // stored objects keep the picture
     FreeSceneTextureAndBump(edit.scene, slot);
     return DoneWithMessage("The selected texture has been deleted.");
 }

@@ -14,6 +14,7 @@
 #include "engine/mesh/object3d.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/scene_record.h"
+#include "engine/scene/texture_use.h"
 #include "platform/jobs/run_in_memory.h"
 
 namespace {

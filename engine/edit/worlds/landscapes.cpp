@@ -9,6 +9,7 @@
 #include "engine/image/texture_slots.h"
 #include "engine/mesh/object3d.h"
 #include "engine/scene/scene_objects.h"
+#include "engine/scene/texture_use.h"
 #include "engine/shapes/landscape.h"
 
 namespace {

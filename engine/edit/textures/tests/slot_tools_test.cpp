@@ -34,7 +34,12 @@ TEST_F(SlotToolsTest, NumbersMoveWithAllThatShowsThem) {
         "INIT : SPOTMAP 1.00 1.00 1.00 RANGE 5.00 ATT 0.500 NT 1 RAD 1.000 PENUMBRA0";
     const std::vector<uint8_t> pixels = scene.textureSlots[1].picture.Held()->pixels;
 
-    ASSERT_EQ(AssignTextureNumber(edit, 1, 9).kind, OutcomeKind::Done);
+    scene.scripts[0] = "void OPEN() { setBackground(0); setBackground(1); }"; // the user's own text
+    const auto tells = [](const Outcome& outcome, std::string_view change) {
+        return IsDone(outcome) && outcome.message.find(change) != std::string::npos;
+    };
+
+    ASSERT_TRUE(tells(AssignTextureNumber(edit, 1, 9), "1 is now 9"));
     EXPECT_FALSE(scene.textureSlots[1].used);
     EXPECT_EQ(scene.textureSlots[9].picture.Held()->pixels, pixels);
     EXPECT_EQ(TextureOf(Sample::ball), 9);
@@ -44,7 +49,7 @@ TEST_F(SlotToolsTest, NumbersMoveWithAllThatShowsThem) {
     EXPECT_EQ(ReadLightTags(crate, crate.objectText)[0].spotMapTexture, 9);
 
     // Into the gap, so only texture 0 moves.
-    ASSERT_EQ(InsertTextureSlot(edit, 0).kind, OutcomeKind::Done);
+    ASSERT_TRUE(tells(InsertTextureSlot(edit, 0), "0 is now 1"));
     EXPECT_EQ(TextureOf(Sample::block), 1);
     EXPECT_EQ(TextureOf(Sample::ball), 9);
     EXPECT_TRUE(scene.bumpSlots[1].used);
