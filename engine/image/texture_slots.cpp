@@ -51,7 +51,7 @@ void TextureImageStorePng(SceneTextures& textures, SceneTextureSlot& slot) {
     textures.pngEncodings.push_back(encoding);
 }
 
-// Replaces all that the slot held.
+// Replaces what the slot held.
 bool FillSlot(SceneTextures& textures, int slot, ImageBuffer picture,
               const TextureSettings& settings) {
     if (!IsTextureSlot(slot) || picture.pixels.empty()) {
@@ -66,6 +66,7 @@ bool FillSlot(SceneTextures& textures, int slot, ImageBuffer picture,
     SceneTextureSlot filled;
     filled.picture = std::move(picture);
     filled.used = true;
+    filled.storedFlags = textures.textureSlots[slot].storedFlags; // fog stays fog
     textures.textureSlots[slot] = std::move(filled);
     TextureImageStorePng(textures, textures.textureSlots[slot]);
     TextureImageUpload(textures, slot, settings, hasAlpha);
