@@ -30,7 +30,7 @@ bool MaySwitchOn(EditorProgram& program) {
 }
 
 // Its window ends the painting when the mode is off.
-void ToggleSpraying(EditorProgram& program, const CommandCall& call) {
+void ToggleSpraying(EditorProgram& program, const CommandCall&) {
     const SceneRecord& scene = CurrentScene(program);
     bool& isOn = CurrentEditor(program).modes.sprayMode;
     if (std::exchange(isOn, false) || !MaySwitchOn(program)) {
@@ -42,7 +42,8 @@ void ToggleSpraying(EditorProgram& program, const CommandCall& call) {
         isOn = true;
         ShowStatusText(program, "SPRAY FUNCTION");
     } else {
-        PaintingPreparationDialog(program, call.id);
+        PaintingPreparationDialog(program,
+                                  [&program] { CurrentEditor(program).modes.sprayMode = true; });
     }
 }
 

@@ -5,7 +5,13 @@
 #include "editor/state/editor_program.h"
 #include "engine/edit/textures/painting_preparation.h"
 
-DialogFlow PaintingPreparationDialog(EditorProgram& program, int id) {
+namespace {
+
+constexpr int mappingForPainting = 270; // names the undo step, which holds no strokes
+
+} // namespace
+
+DialogFlow PaintingPreparationDialog(EditorProgram& program, std::function<void()> paint) {
     // It opens for objects that have nothing to paint on.
     PaintingPreparation options = {.mapping = true, .newTexture = true};
     Form form = {
@@ -19,10 +25,12 @@ DialogFlow PaintingPreparationDialog(EditorProgram& program, int id) {
                      .When(options.newTexture)},
         .buttons = {"Paint"}};
     if (co_await Ask(form)) {
-        RunEdit(program, id,
+        RunEdit(program, mappingForPainting,
                 [options](Edit& edit) { return PrepareObjectForPainting(edit, options); },
-                {.ended = [&program](const Outcome& outcome) {
-                    CurrentEditor(program).modes.sprayMode = IsDone(outcome);
+                {.ended = [paint](const Outcome& outcome) {
+                    if (IsDone(outcome)) {
+                        paint();
+                    }
                 }});
     }
 }

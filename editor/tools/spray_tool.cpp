@@ -6,11 +6,14 @@
 #include <utility>
 
 #include "editor/history/paint_strokes.h"
+#include "editor/state/command_ids.h"
+#include "editor/state/requests.h"
 #include "editor/viewport/picking.h"
 #include "editor/viewport/smooth_lines.h"
 #include "editor/viewport/view_overlays.h"
 #include "editor/viewport/view_space.h"
 #include "engine/edit/core/targets.h"
+#include "engine/edit/textures/painting_preparation.h"
 #include "engine/edit/textures/slot_edits.h"
 #include "engine/image/picture_mapping.h"
 #include "engine/image/slot_pictures.h"
@@ -28,7 +31,8 @@ constexpr float dabDistance = 3; // pixels of the screen
 // A tab's share: another one can be shown in the middle of a stroke.
 struct SprayStroke {
     PaintSurface surface;
-    uint64_t othersStamp = 0; // of all objects, when the others were looked at
+    uint64_t preparedShape = 0; // the stamp of the mesh that was made ready to be painted
+    uint64_t othersStamp = 0;   // of all objects, when the others were looked at
     bool knowsOthers = false;
     bool isOn = false;
     Vec2 last;            // where the pointer was
@@ -255,6 +259,15 @@ void DrawFootprint(MousePass& pass, ObjectRef object, const SpraySettings& spray
     DrawSceneLines(pass.program, Outlined(lines), LineDepth::Ignored);
 }
 
+// While the spray can is out, another object may be selected, something joined to this one, or its
+// preparation undone.
+bool HasOwnPicture(const MousePass& pass, ObjectRef object, SprayStroke& stroke) {
+    const Object3D& mesh = MeshOf(pass.scene, object);
+    const uint64_t shape = mesh.changed.Stamp();
+    return std::exchange(stroke.preparedShape, shape) == shape ||
+           IsReadyForPainting(pass.scene, mesh);
+}
+
 void FinishStroke(EditorProgram& program) {
     SprayStroke& stroke = StrokeOf(program);
     if (std::exchange(stroke.isOn, false)) {
@@ -283,6 +296,15 @@ PassGoes ApplySprayTool(MousePass& pass) {
     if (stroke.isOn && !IsStrokeOn(program)) { // taken back, for example
         stroke.isOn = false;
         pass.mouse.buttonHeld = false; // until the next press
+    }
+    if (stroke.preparedShape == 0) { // the command that took out the spray can has seen to it
+        stroke.preparedShape = MeshOf(pass.scene, *object).changed.Stamp();
+    }
+    if (IsPress(pass) && isInView && !HasOwnPicture(pass, *object, stroke)) {
+        pass.modes.sprayMode = false;
+        pass.mouse.toolConsumed = true;
+        PostCommand(program, CommandId::Spray); // asks, and goes on
+        return PassGoes::NoFurther;
     }
     // A short click is one dab. What the pointer went since the last frame belongs to the stroke.
     const bool isLastWay = stroke.isOn && pass.mouse.leftReleaseEdge && pointer != stroke.last;

@@ -63,6 +63,7 @@ protected:
         ImageBuffer grey;
         EXPECT_TRUE(CreateImage(grey, 64, 64));
         std::ranges::fill(grey.pixels, uint8_t{100});
+        grey.pixels[0] = 99; // a picture: single colours are replaced before they are painted
         EXPECT_TRUE(TextureImageSet(Scene(), painted, grey, {}));
         SetAllFaceTextures(Mesh(left), painted);
         program.shares.Get<ImpostorModes>().patchMode = 1;

@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "engine/edit/textures/painting_preparation.h"
 #include "engine/edit/textures/slot_edits.h"
 #include "engine/edit/textures/texture_projection.h"
 #include "engine/image/texture_slots.h"
@@ -118,6 +119,9 @@ Outcome ApplyImpostorStamp(Edit& edit, const ImpostorStamp& stamp, const StampOp
     const std::optional<ObjectRef> target = CurrentObject(scene);
     if (!target || !(stamp.sizeX > 0 && stamp.sizeZ > 0)) {
         return NothingToDo();
+    }
+    if (Outcome prepared = options.colours ? GiveOwnPicture(edit) : Done(); !IsDone(prepared)) {
+        return prepared;
     }
     Object3D& mesh = ObjectOf(scene, *target);
     const Mat4 drawn = StandingPlacement(mesh);

@@ -16,9 +16,9 @@ class ImpostorStampTest : public EditTest {
 protected:
     static constexpr int green = 5, grey = 6;
 
-    void PutPlainTexture(int slot, std::array<uint8_t, 4> colour) {
+    void PutPlainTexture(int slot, std::array<uint8_t, 4> colour, int side = 64) {
         ImageBuffer picture;
-        ASSERT_TRUE(CreateImage(picture, 64, 64));
+        ASSERT_TRUE(CreateImage(picture, side, side));
         for (size_t i = 0; i < picture.pixels.size(); i++) {
             picture.pixels[i] = colour[i % 4];
         }
@@ -48,7 +48,7 @@ TEST_F(ImpostorStampTest, PaintsAndRaisesWhatItCovers) {
     EXPECT_NEAR(RasterCellDepth(stamp.raster, 32, 32), 1, 0.01f);
 
     for (const bool isAdded : {false, true}) {
-        PutPlainTexture(grey, {100, 100, 100, 255});
+        PutPlainTexture(grey, {100, 100, 100, 255}, 256);
         auto plate = std::make_unique<Object3D>();
         CreateGridMesh(*plate, 4, 4, 8);
         SetAllFaceTextures(*plate, grey);
@@ -77,6 +77,32 @@ TEST_F(ImpostorStampTest, PaintsAndRaisesWhatItCovers) {
         EXPECT_EQ(lowest, 0);
         EXPECT_EQ(FindShownKey(ObjectOf(scene, *object)), 0);
     }
+}
+
+// New objects have a small white texture in common.
+TEST_F(ImpostorStampTest, LeavesWhatOthersShow) {
+    PutPlainTexture(green, {0, 255, 0, 255});
+    PutPlainTexture(grey, {100, 100, 100, 255});
+    Object3D block;
+    CreateBoxMesh(block, 2, 1, 2);
+    SetAllFaceTextures(block, green);
+    auto plate = std::make_unique<Object3D>();
+    CreateGridMesh(*plate, 4, 4, 8);
+    SetAllFaceTextures(*plate, grey);
+    if (plate->faces[0].normal.y > 0) { // it is seen from above
+        InvertFaceOrientationAndNormals(*plate);
+    }
+    const int faces = FaceCount(*plate);
+    const std::optional<ObjectRef> object = AddNewObject(scene, true, std::move(plate));
+    ASSERT_TRUE(object);
+    StampOptions options;
+    options.relief = false;
+    Mat4Translate(options.placement, 0, -3, 0);
+    ASSERT_TRUE(
+        IsDone(ApplyImpostorStamp(edit, RenderImpostorImage(scene, block, 64, 64), options)));
+    EXPECT_EQ(GreenShare(grey), 0);
+    EXPECT_GT(GreenShare(ObjectOf(scene, *object).faces[0].nt), 0);
+    EXPECT_EQ(FaceCount(ObjectOf(scene, *object)), faces) << "they may be raised later";
 }
 
 // Otherwise the old colour shows along the edges of the faces.

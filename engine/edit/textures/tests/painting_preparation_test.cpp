@@ -11,6 +11,7 @@
 #include "engine/mesh/object_merge.h"
 #include "engine/modeller/mapping/chart_texels.h"
 #include "engine/scene/scene_textures.h"
+#include "engine/scene/texture_use.h"
 #include "engine/shapes/primitives.h"
 
 namespace {
