@@ -120,6 +120,7 @@ bool FinishUndoStep(EditorProgram& program, KeepStep keep) {
     if (!PlaceStockTextures(scene, BenchOf(program))) {
         ShowMessageText(program, allTexturesUsedMessage);
     }
+    KeepLinkPoints(scene, history.linkPoints);
     history.last = TakeSnapshot(scene, slot.before);
     SceneChanges changes = CompareSnapshots(slot.before, history.last);
     MarkChangedMeshes(scene, changes);
@@ -199,6 +200,7 @@ void RecordUndoStep(EditorProgram& program, int id) {
     TakeBankTexturesBack(program);
     SceneRecord& scene = CurrentScene(program);
     NoteDetailLevels(scene, history.levels);
+    history.linkPoints = NoteLinkPoints(scene);
     history.last = TakeSnapshot(scene, history.last);
     history.open = {.id = id,
                     .before = history.last,

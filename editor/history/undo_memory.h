@@ -9,6 +9,7 @@
 
 #include "editor/history/beside_scene.h"
 #include "editor/history/selection_lines.h"
+#include "engine/scene/link_points.h"
 #include "engine/scene/outdated_levels.h"
 #include "engine/scene/snapshots/scene_snapshot.h"
 
@@ -40,6 +41,7 @@ struct UndoHistory {
     std::optional<UndoSlot> open;
     SceneSnapshot last;    // that was taken
     LevelLooks levels;     // when the last step began
+    LinkPoints linkPoints; // the same
     int nudgeRunCount = 0; // of the moves of vertices in the newest slot
 };
 

@@ -52,3 +52,8 @@ void LinkNavigationMarkers(SceneObjects& scene) {
     link(scene.worldObjects, "NAV");
     link(scene.addedObjects, "NAVADD");
 }
+
+std::optional<ObjectRef> NavigationMarkerOf(const SceneObjects& scene, ObjectRef object) {
+    const ObjectRef marker = {true, ObjectOf(scene, object).collisionSource};
+    return ObjectExists(scene, marker) && marker != object ? std::optional(marker) : std::nullopt;
+}

@@ -2,7 +2,10 @@
 
 // Which names objects may have, and what some names mean.
 
+#include <optional>
 #include <string>
+
+#include "engine/scene/object_ref.h"
 
 struct SceneObjects;
 
@@ -14,3 +17,4 @@ void SanitizeAddedObjectName(std::string& name);
 // Gives each object its navigation marker as collisionSource: the first added object named "NAV5"
 // to world object 5, and the first "NAVADD5" to added object 5.
 void LinkNavigationMarkers(SceneObjects& scene);
+std::optional<ObjectRef> NavigationMarkerOf(const SceneObjects& scene, ObjectRef object);

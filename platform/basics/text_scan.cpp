@@ -1,6 +1,7 @@
 #include "platform/basics/text_scan.h"
 
 #include <algorithm>
+#include <cassert>
 
 namespace {
 
@@ -60,4 +61,16 @@ std::optional<std::string_view> TextInsideBrackets(std::string_view text) {
 
 std::optional<std::string_view> TextInsideParentheses(std::string_view text) {
     return TextInside(text, '(', ')');
+}
+
+void ReplaceParts(std::string& text, const std::vector<TextReplacement>& replacements) {
+    std::string replaced;
+    size_t copied = 0;
+    for (const TextReplacement& replacement : replacements) {
+        const size_t start = replacement.part.data() - text.data();
+        assert(start >= copied && start + replacement.part.size() <= text.size());
+        replaced.append(text, copied, start - copied).append(replacement.text);
+        copied = start + replacement.part.size();
+    }
+    text = replaced.append(text, copied);
 }

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 // A space, a tab or either character of a line end.
 bool IsBlank(char character);
@@ -27,3 +28,11 @@ std::optional<std::string_view> NextTextLine(std::string_view text, size_t& posi
 // isn't closed.
 std::optional<std::string_view> TextInsideBrackets(std::string_view text);
 std::optional<std::string_view> TextInsideParentheses(std::string_view text);
+
+// Another text for a part of one.
+struct TextReplacement {
+    std::string_view part;
+    std::string text;
+};
+// The parts stand in this order, and don't overlap.
+void ReplaceParts(std::string& text, const std::vector<TextReplacement>& replacements);

@@ -7,6 +7,7 @@
 #include "engine/edit/core/instances.h"
 #include "engine/edit/core/targets.h"
 #include "engine/mesh/object3d.h"
+#include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_record.h"
@@ -21,11 +22,11 @@ void AddToTip(Outcome& outcome, std::string_view sentence) {
     outcome.tip += Joined(between, sentence);
 }
 
+} // namespace
+
 void AddLosses(Outcome& outcome, std::string_view losses) {
     AddToTip(outcome, Joined("Gone: ", losses, "."));
 }
-
-} // namespace
 
 int CountPoses(const Skeleton* skeleton) {
     const auto isStored = [](const auto& pose) { return !pose.empty(); };
@@ -45,8 +46,10 @@ Belongings CountBelongings(const SceneRecord& scene) {
     all.links = static_cast<int>(scene.addedLinks.size() + scene.worldLinks.size());
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(scene, added)) {
-            const bool hasText = !ObjectOf(scene, object).objectText.empty();
-            all.texts += hasText && !IsInstance(scene, object); // else it names the source
+            const TextSubjects text = SubjectsOfText(ObjectOf(scene, object).objectText);
+            all.lamps += text.lamps;
+            all.bodyLinks += text.links;
+            all.texts += text.others > 0;
             all.keyframes += IsAnimated(scene.keyframeTrack, added, object.index);
             all.reflections += HasReflection(scene, object);
             if (!added && HasOnlyPoints(ObjectOf(scene, object))) {
@@ -76,6 +79,7 @@ Outcome TellLosses(const SceneRecord& scene, const Belongings& before, Outcome o
     constexpr Kind kinds[] = {
         {"keyframes", &Belongings::keyframes}, {"links", &Belongings::links},
         {"bones", &Belongings::bones},         {"poses", &Belongings::poses},
+        {"lamps", &Belongings::lamps},         {"physics links", &Belongings::bodyLinks},
         {"texts", &Belongings::texts},         {"reflections", &Belongings::reflections}};
     if (!IsDone(outcome)) {
         return outcome;
@@ -112,9 +116,15 @@ Outcome TellKeyframesStay(const SceneRecord& scene, std::span<const ObjectRef> c
     return outcome;
 }
 
-Outcome TellStoredWithout(Outcome outcome, bool bones, bool glass) {
-    if (IsDone(outcome) && (bones || glass)) {
-        AddToTip(outcome, Joined("Stored without ", bones ? "bones." : "its glass."));
+Outcome TellStoredWithout(Outcome outcome, const StoredWithout& lacking) {
+    std::string names;
+    for (const auto& [isLacking, name] : {std::pair{lacking.bones, "bones"},
+                                          {lacking.glass, "its glass"},
+                                          {lacking.links, "links to other objects"}}) {
+        names += isLacking ? Joined(names.empty() ? "" : ", ", name) : "";
+    }
+    if (IsDone(outcome) && !names.empty()) {
+        AddToTip(outcome, Joined("Stored without ", names, "."));
     }
     return outcome;
 }

@@ -50,5 +50,5 @@ Outcome ImportBankObjects(Edit& edit, const std::string& path, const ModelImport
     JournalLine(edit, "IMPORTBANK CLOSE");
     const bool hadBones = std::ranges::any_of(
         SelectedNodes(model), [](const ModelNode* node) { return node->skeleton != nullptr; });
-    return TellStoredWithout(FillBank(edit, bank, std::move(mesh)), hadBones);
+    return TellStoredWithout(FillBank(edit, bank, std::move(mesh)), {.bones = hadBones});
 }

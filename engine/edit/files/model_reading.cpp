@@ -97,6 +97,8 @@ void MarkUsedTextures(ModelImport& model) {
                 materials.insert({face.nt, mesh->envMapped ? face.nt2 : face.nt});
             }
         }
+        std::string text = node->object->objectText;
+        RenumberLampTextures(text, [&](int& material) { materials.insert(material); });
         if (const auto found = model.reflections.find(node->id); found != model.reflections.end()) {
             materials.insert(found->second.material);
         }

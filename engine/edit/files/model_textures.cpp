@@ -7,6 +7,7 @@
 #include "engine/edit/textures/slot_edits.h"
 #include "engine/image/height_maps.h"
 #include "engine/image/slot_pictures.h"
+#include "engine/scene/name_tags.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/texture_use.h"
@@ -124,6 +125,10 @@ void AssignTextureSlots(Object3D& mesh, const ImportedTextures& textures, bool p
                                                      : std::max(slots.second, 0));
         mesh.envMapped = mesh.envMapped || slots.second >= 0;
     }
+    RenumberLampTextures(mesh.objectText, [&](int& texture) {
+        const bool isKnown = textures.ofMaterial.contains(texture) || preserveIndices;
+        texture = isKnown ? slotsOf(texture).first : noTexture;
+    });
 }
 
 void AddSlotPictures(ModelScene& model, const SceneRecord& scene) {

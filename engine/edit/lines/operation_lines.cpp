@@ -7,6 +7,7 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/lines/keyword.h"
 #include "engine/edit/objects/transforming.h"
+#include "engine/scene/link_points.h"
 #include "engine/scene/scene_lifecycle.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/updating/scene_update.h"
@@ -138,8 +139,10 @@ std::vector<std::string> RunOperationLines(Edit& edit, std::span<const std::stri
     std::vector<std::string> refusals;
     for (const std::string& line : lines) {
         edit.answers.clear();
+        const LinkPoints linkPoints = NoteLinkPoints(edit.scene);
         Outcome outcome =
             RunToEnd(edit, [&](Edit& one) { return ExecuteOperationCommand(one, line); });
+        KeepLinkPoints(edit.scene, linkPoints);
         if (outcome.kind == OutcomeKind::Refused) {
             refusals.push_back(line + ": " + outcome.message);
         }

@@ -59,13 +59,15 @@ Outcome StoreIntoBank(Edit& edit, int bank) {
     if (isStoredInsideOut) {
         copy->status = roomStatus;
     }
-    copy->objectText = TextWithoutSource(ObjectOf(edit.scene, *current).objectText);
+    const std::string text = TextWithoutSource(ObjectOf(edit.scene, *current).objectText);
+    copy->objectText = TextWithoutOthers(text);
     TakePoseOf(edit.scene, *current, *copy);
     PutCopy(*copy, {});
     JournalCommandInt(edit, "GETBANK", bank);
-    return TellStoredWithout(FillBank(edit, bank, std::move(copy)),
-                             SkeletonOf(edit.scene, *current) != nullptr,
-                             current->added && IsGlass(mesh));
+    const StoredWithout lacking = {.bones = SkeletonOf(edit.scene, *current) != nullptr,
+                                   .glass = current->added && IsGlass(mesh),
+                                   .links = copy->objectText != text};
+    return TellStoredWithout(FillBank(edit, bank, std::move(copy)), lacking);
 }
 
 Outcome StoreReplicateIntoBank(Edit& edit, int bank) {
@@ -76,7 +78,7 @@ Outcome StoreReplicateIntoBank(Edit& edit, int bank) {
     PutObject(*copy, {});
     const bool wasGlass = IsGlass(*copy);
     copy->status = roomStatus;
-    return TellStoredWithout(FillBank(edit, bank, std::move(copy)), false, wasGlass);
+    return TellStoredWithout(FillBank(edit, bank, std::move(copy)), {.glass = wasGlass});
 }
 
 Outcome StoreLodIntoBank(Edit& edit, int bank) {

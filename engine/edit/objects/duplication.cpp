@@ -157,22 +157,23 @@ void SwapReplicate(ObjectBanks& banks, int earlier) {
 Outcome StoreReplicate(Edit& edit) {
     ObjectBanks& banks = *edit.bench.banks;
     const std::vector<ObjectRef> targets = Targets(edit.scene);
+    StoredWithout lacking;
     for (const ObjectRef object : targets) {
         const Object3D& mesh = MeshOf(edit.scene, object);
         const bool isTurned = IsStoredInsideOut(edit.scene, object);
         RememberReplicate(banks, isTurned ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh));
         TakeBooleanSource(*banks.replicateObject, mesh);
-        banks.replicateObject->objectText =
-            TextWithoutSource(ObjectOf(edit.scene, object).objectText);
+        const std::string text = TextWithoutSource(ObjectOf(edit.scene, object).objectText);
+        banks.replicateObject->objectText = TextWithoutOthers(text);
+        lacking.links |= banks.replicateObject->objectText != text;
+        lacking.bones |= SkeletonOf(edit.scene, object) != nullptr;
         TakePoseOf(edit.scene, object, *banks.replicateObject);
         if (const ObjectRef shown = ShownObject(edit.scene, object); shown != object) {
             banks.replicateSources.front() = StateOf(edit.scene, shown).id;
         }
         PutCopy(*banks.replicateObject, {});
     }
-    const bool hadBones = std::ranges::any_of(
-        targets, [&](ObjectRef object) { return SkeletonOf(edit.scene, object) != nullptr; });
-    return targets.empty() ? NothingToDo() : TellStoredWithout(Done(), hadBones);
+    return targets.empty() ? NothingToDo() : TellStoredWithout(Done(), lacking);
 }
 
 Outcome CompileToMorphObject(Edit& edit) {

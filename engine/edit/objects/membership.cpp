@@ -275,18 +275,16 @@ bool LinkAlike(SceneRecord& scene, const SceneLinks& links, std::span<const Obje
 }
 
 void NameCopiesInTexts(SceneRecord& scene, std::span<const int> numbers,
-                       std::span<const ObjectRef> copies) {
+                       std::span<const ObjectRef> copies, const std::function<int(int)>& ofOther) {
     std::unordered_map<int, int> copyOf;
     for (size_t i = 0; i < copies.size(); i++) {
         copyOf[numbers[i]] = copies[i].index;
     }
     for (const ObjectRef copy : copies) {
-        std::string& text = ObjectOf(scene, copy).objectText;
-        const bool namesSource = text.find("IMPOSTOR") != text.npos; // which instances keep
-        if (copy.added && !namesSource) {
-            RenumberSourceTags(text, [&](int& number) {
+        if (copy.added) {
+            RenumberLinkedObjects(ObjectOf(scene, copy).objectText, [&](int& number) {
                 const auto found = copyOf.find(number);
-                number = found != copyOf.end() ? found->second : number;
+                number = found != copyOf.end() ? found->second : ofOther(number);
             });
         }
     }

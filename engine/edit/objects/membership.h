@@ -1,6 +1,7 @@
 #pragma once
 // What objects belong to: their table, their group, and the added objects that they follow.
 
+#include <functional>
 #include <span>
 #include <string_view>
 
@@ -41,8 +42,9 @@ SceneLinks LinksAmong(const SceneRecord& scene, std::span<const ObjectRef> objec
 [[nodiscard]] bool LinkAlike(SceneRecord& scene, const SceneLinks& links,
                              std::span<const ObjectRef> objects);
 // Lines such as "[4] DLINK" in their texts name the copy of object 4, if there is one. `numbers`
-// are those of the originals.
-void NameCopiesInTexts(SceneRecord& scene, std::span<const int> numbers,
-                       std::span<const ObjectRef> copies);
+// are those of the originals. Others get a new number, too, or -1, which removes the line.
+void NameCopiesInTexts(
+    SceneRecord& scene, std::span<const int> numbers, std::span<const ObjectRef> copies,
+    const std::function<int(int)>& ofOther = [](int number) { return number; });
 constexpr std::string_view noRoomForLinksMessage =
     "There is no room for more links: some copies aren't linked as their originals are.";

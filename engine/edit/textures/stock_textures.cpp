@@ -13,6 +13,7 @@
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/object3d.h"
 #include "engine/render/builtin_textures.h"
+#include "engine/scene/name_tags.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/texture_use.h"
 #include "platform/jobs/run_in_memory.h"
@@ -86,12 +87,14 @@ int FindSamePicture(const SceneRecord& scene, const StockTexture& texture) {
     return findLast();
 }
 
+// Of faces, and those that lamps throw.
 template <class Visit>
 void VisitTextures(Object3D& mesh, const Visit& visit) {
     for (ObjectFace& face : mesh.faces) {
         visit(mesh, face.nt);
         visit(mesh, face.nt2);
     }
+    RenumberLampTextures(mesh.objectText, [&](int& texture) { visit(mesh, texture); });
     for (const auto version : objectVersions) {
         if (mesh.*version != nullptr) {
             VisitTextures(*(mesh.*version), visit);
@@ -104,7 +107,7 @@ bool IsAside(int texture) {
 }
 
 void MarkAside(Object3D& mesh, std::vector<bool>& shown) {
-    VisitTextures(mesh, [&](Object3D&, int16_t texture) {
+    VisitTextures(mesh, [&](Object3D&, int texture) {
         if (IsAside(texture)) {
             shown[texture - firstStockTexture] = true;
         }
@@ -112,9 +115,10 @@ void MarkAside(Object3D& mesh, std::vector<bool>& shown) {
 }
 
 void TakeSlots(Object3D& mesh, const SlotsOfStock& slots) {
-    VisitTextures(mesh, [&](Object3D& version, int16_t& texture) {
+    VisitTextures(mesh, [&](Object3D& version, auto& texture) {
         if (IsAside(texture) && slots[texture - firstStockTexture] >= 0) {
-            texture = static_cast<int16_t>(slots[texture - firstStockTexture]);
+            texture =
+                static_cast<std::decay_t<decltype(texture)>>(slots[texture - firstStockTexture]);
             version.changed = true;
         }
     });
@@ -327,9 +331,9 @@ void TakeTexturesOfStock(Workbench& bench, Object3D& stored,
         numbers[number] =
             NumberAside(*bench.shares.Get<StockTextures>().aside, *bench.banks, texture);
     }
-    VisitTextures(stored, [&numbers](Object3D&, int16_t& texture) {
+    VisitTextures(stored, [&numbers](Object3D&, auto& texture) {
         if (const auto found = numbers.find(texture); found != numbers.end()) {
-            texture = static_cast<int16_t>(found->second);
+            texture = static_cast<std::decay_t<decltype(texture)>>(found->second);
         }
     });
 }

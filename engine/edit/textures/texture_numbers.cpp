@@ -28,43 +28,22 @@ bool Renumber(Number& texture, const TextureNumbers& numbers) {
     return true;
 }
 
-// A second texture of 0 is none, unless the object shows it.
-bool RenumberFaces(Object3D& mesh, const TextureNumbers& numbers) {
+// A second texture of 0 is none, unless the object shows it. False: its faces are as before.
+bool RenumberObject(Object3D& mesh, const TextureNumbers& numbers) {
+    EnsureObjectLoaded(mesh);
     bool changed = false;
     for (ObjectFace& face : mesh.faces) {
         changed |= Renumber(face.nt, numbers);
         changed |= (mesh.envMapped || face.nt2 > 0) && Renumber(face.nt2, numbers);
     }
-    mesh.changed = mesh.changed || changed;
+    RenumberLampTextures(mesh.objectText, [&](int& texture) { Renumber(texture, numbers); });
     for (const auto version : objectVersions) {
         if (mesh.*version != nullptr) {
-            changed |= RenumberFaces(*(mesh.*version), numbers);
+            changed |= RenumberObject(*(mesh.*version), numbers);
         }
     }
+    mesh.changed = mesh.changed || changed;
     return changed;
-}
-
-void RenumberObject(Object3D& mesh, const TextureNumbers& numbers) {
-    EnsureObjectLoaded(mesh);
-    if (RenumberFaces(mesh, numbers)) {
-        mesh.changed = true;
-    }
-}
-
-void RenumberLamps(SceneRecord& scene, int object, const TextureNumbers& numbers) {
-    Object3D& mesh = *scene.addedObjects[object];
-    const std::vector<AttachedLight> lights = ReadLightTags(mesh, mesh.objectText);
-    bool changed = false;
-    for (int i = 0; i < std::ssize(lights); i++) {
-        AttachedLight light = lights[i];
-        if (Renumber(light.spotMapTexture, numbers)) {
-            WriteLightTag(mesh.objectText, i, light);
-            changed = true;
-        }
-    }
-    if (changed) {
-        ParseObjectNameTags(scene, object);
-    }
 }
 
 void RenumberPlant(VegetationObject& plant, const TextureNumbers& numbers) {
@@ -101,7 +80,6 @@ void RenumberTextures(SceneRecord& scene, const TextureNumbers& numbers) {
     }
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         RenumberObject(*scene.addedObjects[i], numbers);
-        RenumberLamps(scene, i, numbers);
     }
     for (const Vegetal& plant : scene.vegetals) {
         RenumberPlant(*plant.displayed, numbers);
@@ -127,7 +105,7 @@ void RenumberWithBanks(Edit& edit, const TextureNumbers& numbers) {
 
 void RenumberBanks(ObjectBanks& banks, const TextureNumbers& numbers) {
     for (Object3D* object : StoredObjects(banks)) {
-        RenumberFaces(*object, numbers);
+        RenumberObject(*object, numbers);
     }
 }
 

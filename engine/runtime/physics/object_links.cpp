@@ -1,12 +1,11 @@
 #include "engine/runtime/physics/object_links.h"
 
-#include <array>
 #include <optional>
-#include <vector>
 
 #include "engine/mesh/object3d.h"
 #include "engine/physics/links.h"
 #include "engine/physics/world_props.h"
+#include "engine/scene/link_tags.h"
 #include "engine/scene/scene_record.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/basics/text_scan.h"
@@ -38,57 +37,6 @@ Vec3 InSpaceOf(const Vec3& point, const Mat4& place) {
     Mat4 back;
     Mat4Inverse(back, place);
     return Transformed(point, back);
-}
-
-// ---- Words and numbers of a line
-
-enum class LinkWord { Link, Pivot, Spring, Ball };
-
-struct LinkKeyword {
-    std::string_view word;
-    LinkWord kind;
-    bool toObject; // else to the world
-};
-
-constexpr LinkKeyword pivotToWorld = {"SPIVOT", LinkWord::Pivot, false};
-constexpr LinkKeyword pivotToObject = {"DPIVOT", LinkWord::Pivot, true};
-constexpr LinkKeyword keywords[] = {
-    {"SLINK", LinkWord::Link, false},    pivotToWorld,  {"SSPRING", LinkWord::Spring, false},
-    {"DLINK", LinkWord::Link, true},     pivotToObject, {"DBALL", LinkWord::Ball, true},
-    {"DSPRING", LinkWord::Spring, true},
-};
-
-bool Contains(std::string_view text, std::string_view word) {
-    return text.find(word) != std::string_view::npos;
-}
-
-// Its end; npos: it isn't there. Other words may touch it: "SLINKXYZ", "SPIVOTYREL".
-size_t FindKeyword(std::string_view line, const LinkKeyword& keyword) {
-    const size_t at = line.find(keyword.word);
-    return at != line.npos ? at + keyword.word.size() : at;
-}
-
-std::optional<Vec3> ThreeNumbers(std::string_view text) {
-    std::array<float, 3> numbers;
-    for (float& number : numbers) {
-        const std::optional<double> taken = TakeDouble(text);
-        if (!taken) {
-            return std::nullopt;
-        }
-        number = static_cast<float>(*taken);
-    }
-    return Vec3{numbers[0], numbers[1], numbers[2]};
-}
-
-std::string_view GroupOf(std::string_view text) {
-    return TextInsideParentheses(text).value_or(std::string_view());
-}
-
-// What follows the first group.
-std::string_view BehindGroup(std::string_view text) {
-    const auto group = TextInsideParentheses(text);
-    return group ? text.substr(group->data() + group->size() + 1 - text.data())
-                 : std::string_view();
 }
 
 // The mean of the listed vertices, where the object stands. Numbers of no vertex don't count, and
@@ -183,90 +131,46 @@ struct LinksText {
     LinksMerge& merge;
     const LinksTextOptions& options;
 
-    LinksTextResult MakeLink(std::string_view line, const LinkKeyword& keyword,
-                             size_t keywordEnd) const;
+    LinksTextResult MakeLink(const LinkTag& tag) const;
 };
 
-struct LinkLine {
-    std::optional<Vec3> axis; // of a pivot
-    std::string_view value, points;
-};
-
-bool IsAxis(char letter) {
-    return letter >= 'X' && letter <= 'Z';
-}
-
-char LetterAt(std::string_view line, size_t position) {
-    return position < line.size() ? line[position] : ' ';
-}
-
-// A word such as DPIVOTY behind SPIVOT only names the axis.
-bool IsAxisOfOther(std::string_view line, const LinkKeyword& keyword, size_t keywordEnd) {
-    const size_t fixed = FindKeyword(line, pivotToWorld);
-    return keyword.kind == LinkWord::Pivot && keyword.toObject && fixed != line.npos &&
-           !IsAxis(LetterAt(line, fixed)) && IsAxis(LetterAt(line, keywordEnd));
-}
-
-LinkLine ReadLine(std::string_view line, const LinkKeyword& keyword, size_t keywordEnd) {
-    LinkLine read = {.points = GroupOf(line)};
-    char letter = LetterAt(line, keywordEnd);
-    if (keyword.kind == LinkWord::Pivot && !keyword.toObject && !IsAxis(letter)) {
-        letter = LetterAt(line, FindKeyword(line, pivotToObject));
-    }
-    if (keyword.kind == LinkWord::Pivot && IsAxis(letter)) {
-        read.axis = Vec3{letter == 'X' ? 1.0f : 0.0f, letter == 'Y' ? 1.0f : 0.0f,
-                         letter == 'Z' ? 1.0f : 0.0f};
-    } else if (keyword.kind == LinkWord::Pivot || keyword.kind == LinkWord::Spring) {
-        read.value = read.points;
-        read.points = GroupOf(BehindGroup(line));
-        read.axis = ThreeNumbers(read.value);
-    }
-    return read;
-}
-
-LinksTextResult LinksText::MakeLink(std::string_view line, const LinkKeyword& keyword,
-                                    size_t keywordEnd) const {
-    int other = owner;
-    if (keyword.toObject) {
-        other = ParseInt(TextInsideBrackets(line).value_or(std::string_view()), -1);
-        if (!IsAddedObject(scene, other)) {
-            return LinksTextResult::NoSuchObject;
-        }
+LinksTextResult LinksText::MakeLink(const LinkTag& tag) const {
+    const int other = tag.toObject ? tag.object : owner;
+    if (tag.toObject && !IsAddedObject(scene, other)) {
+        return LinksTextResult::NoSuchObject;
     }
     Prop* body = BodyInEnvironment(scene, *environment, owner);
     Prop* otherBody = BodyInEnvironment(scene, *environment, other);
-    if (body == nullptr || otherBody == nullptr || (keyword.toObject && other == owner)) {
+    if (body == nullptr || otherBody == nullptr || (tag.toObject && other == owner)) {
         return LinksTextResult::NoBody;
     }
 
     // Where it acts.
-    const LinkLine read = ReadLine(line, keyword, keywordEnd);
     const ObjectPlace place = StartOf(scene, owner), otherPlace = StartOf(scene, other);
-    LinkAnchors at = {.point = place.position};
-    if (Contains(line, "XYZ")) {
-        at.point = ThreeNumbers(read.points).value_or(at.point);
-    } else if (Contains(read.points, "MIDDLE")) {
+    LinkAnchors at = {.point = place.position, .stiffness = tag.stiffness};
+    if (tag.point == LinkPoint::Coordinates) {
+        at.point = *tag.coordinates;
+    } else if (tag.point == LinkPoint::Middle) {
         at.point = (place.position + otherPlace.position) * 0.5f;
-    } else if (!Contains(read.points, "THIS")) {
-        at.point = MeanVertex(MeshOf(scene, {true, owner}), place, read.points);
+    } else if (tag.point == LinkPoint::Vertices) {
+        at.point = MeanVertex(MeshOf(scene, {true, owner}), place, tag.points);
     }
     at.ofOwner = AnchorAt(at.point, place);
     at.ofOther = AnchorAt(at.point, otherPlace);
 
     // What it is.
-    at.axisOfOwner = at.axisOfOther = read.axis.value_or(Vec3{1, 0, 0});
-    if (keyword.kind == LinkWord::Pivot && !Contains(line, "REL")) { // it stands in the world
+    at.axisOfOwner = at.axisOfOther = tag.axis.value_or(Vec3{1, 0, 0});
+    if (tag.word == LinkWord::Pivot && !tag.turnsAxis) { // it stands in the world
         at.axisOfOwner = AnchorAt(place.position + at.axisOfOwner, place);
         at.axisOfOther = AnchorAt(otherPlace.position + at.axisOfOther, otherPlace);
     }
-    at.stiffness = ParseFloat(read.value, 1);
-    LinkWord kind = keyword.kind;
+    LinkWord kind = tag.word;
     if (kind == LinkWord::Link && options.mode == LinksTextMode::Spring &&
-        (keyword.toObject || !merge.linksMergeOpen)) {
+        (tag.toObject || !merge.linksMergeOpen)) {
         constexpr float ofWorldSprings = 2.5f;
         kind = LinkWord::Spring;
-        at.stiffness = keyword.toObject ? options.stiffness : ofWorldSprings;
-    } else if (kind == LinkWord::Link && options.mode == LinksTextMode::Ball && keyword.toObject) {
+        at.stiffness = tag.toObject ? options.stiffness : ofWorldSprings;
+    } else if (kind == LinkWord::Link && options.mode == LinksTextMode::Ball && tag.toObject) {
         kind = LinkWord::Pivot;
         at.axisOfOwner = at.axisOfOther = {1, 0, 0};
     }
@@ -274,8 +178,8 @@ LinksTextResult LinksText::MakeLink(std::string_view line, const LinkKeyword& ke
     ChainHandle& handle = merge.linksMergeOpen ? merge.linksMergeChain
                                                : physics.objectLinks[scene.addedStates[other].id];
     const LinkMaker maker(environment->world, ChainIn(environment, handle));
-    const PhysicsLink& link = keyword.toObject ? maker.ToObject(kind, at, *body, *otherBody)
-                                               : maker.ToWorld(kind, at, *body);
+    const PhysicsLink& link =
+        tag.toObject ? maker.ToObject(kind, at, *body, *otherBody) : maker.ToWorld(kind, at, *body);
     handle = HandleOf(environment, *link.chain);
     for (const auto& [linked, number] : {std::pair{body, owner}, std::pair{otherBody, other}}) {
         linked->angularDamping = options.friction;
@@ -299,15 +203,11 @@ LinksTextResult ProcessLinksInScript(SceneRecord& scene, ScenePhysics& physics, 
                              owner, merge,   options};
     size_t position = 0;
     while (const std::optional<std::string_view> line = NextTextLine(text, position)) {
-        for (const LinkKeyword& keyword : keywords) {
-            const size_t end = FindKeyword(*line, keyword);
-            if (end == line->npos || IsAxisOfOther(*line, keyword, end)) {
-                continue;
-            }
+        for (const LinkTag& tag : ReadLinkTags(*line)) {
             if (links.environment == nullptr) {
                 return LinksTextResult::NoBody;
             }
-            const LinksTextResult result = links.MakeLink(*line, keyword, end);
+            const LinksTextResult result = links.MakeLink(tag);
             if (result != LinksTextResult::Done) {
                 return result;
             }

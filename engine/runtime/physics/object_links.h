@@ -1,14 +1,7 @@
 #pragma once
 
-// Links between the bodies of added objects, one by one and from the lines of a text.
-//
-//     [4] DLINK (MIDDLE)            joins the object to added object 4, halfway between them
-//     SPIVOTY ( 3 7)                lets it turn about y, at the mean of its vertices 3 and 7
-//     SSPRING (3.5) XYZ (0 10 0)    hangs it on a spring of this stiffness from a point
-//
-// S words tie it to the world, D words to another object: LINK, PIVOT with an axis, SPRING, and
-// DBALL. Points are a list of vertices, MIDDLE, THIS or, with XYZ, three numbers. REL turns the
-// axis of a pivot with the objects. Other lines mean nothing here.
+// Links between the bodies of added objects, one by one and from the lines of a text, which
+// engine/scene/link_tags.h describes.
 
 #include <string_view>
 

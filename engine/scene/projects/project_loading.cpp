@@ -148,19 +148,6 @@ bool HasEnvironmentMaps(const Object3D& object, const ProjectPlacement& placemen
     });
 }
 
-// The pictures that lamps throw are named in texts.
-void ShiftLampTextures(Object3D& mesh, const ProjectPlacement& placement) {
-    const std::vector<AttachedLight> lights = ReadLightTags(mesh, mesh.objectText);
-    for (int i = 0; i < std::ssize(lights); i++) {
-        AttachedLight light = lights[i];
-        light.spotMapTexture =
-            FindPlacedTexture(light.spotMapTexture, placement).value_or(int{noTexture});
-        if (light.spotMapTexture != lights[i].spotMapTexture) {
-            WriteLightTag(mesh.objectText, i, light);
-        }
-    }
-}
-
 void ShiftNumbers(SceneRecord& scene, const ProjectPlacement& placement) {
     ShiftObjectNumbers(scene, placement.worldObjects, placement.addedObjects);
     if (!placement.options.merge) {
@@ -170,10 +157,10 @@ void ShiftNumbers(SceneRecord& scene, const ProjectPlacement& placement) {
         for (const auto& object : *table) {
             object->envMapped &= HasEnvironmentMaps(*object, placement);
             ShiftTextures(object.get(), placement);
+            RenumberLampTextures(object->objectText, [&](int& texture) {
+                texture = FindPlacedTexture(texture, placement).value_or(int{noTexture});
+            });
         }
-    }
-    for (const std::unique_ptr<Object3D>& object : scene.addedObjects) {
-        ShiftLampTextures(*object, placement);
     }
     for (WorldObjectState& state : scene.worldStates) {
         if (state.envMappingFactor > 0) {

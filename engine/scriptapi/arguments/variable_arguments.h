@@ -28,7 +28,8 @@ std::span<float> NamedFloats(const ScriptCall& call, int argument);
 std::span<uint8_t> NamedBytes(const ScriptCall& call, int argument);
 std::span<char> NamedText(const ScriptCall& call, int argument); // a string's whole buffer
 
-// ---- Functions of the calling program, or of the engine. Null: there is none.
+// ---- Functions of the calling program, or of the engine. Null: there is none, which the log
+// tells unless the name is one of those that take a function away, such as "null" and "VOID".
 
 const ScriptFunction* NamedFunction(const ScriptCall& call, int argument);
 const ScriptFunction* PointedFunction(const ScriptCall& call, int argument); // by getFunctionPtr

@@ -219,6 +219,13 @@ TEST_F(Banks, LibraryObjectsBringTheirTexturesOnceAndTheirTags) {
         EXPECT_EQ(bench.banks->replicateObject->faces[0].nt, 2);
     }
 
+    // The picture that a lamp throws comes along, and a body that hangs on others doesn't.
+    library.addedObjects[Sample::crate.index]->objectText =
+        "INIT : SPOTMAP 1 1 1 NT 0\n[1] DLINK (MIDDLE)";
+    const Outcome outcome = TakeLibraryObject(edit, library, Sample::crate.index, {});
+    EXPECT_EQ(outcome.tip, "Stored without links to other objects.");
+    EXPECT_EQ(bench.banks->replicateObject->objectText, "INIT : SPOTMAP 1 1 1 NT 2\n");
+
     library.addedObjects[Sample::crate.index]->objectText = "NOCOLLIDE";
     library.addedObjects[Sample::instance.index]->objectText += "DRAWLAST\n";
     ASSERT_TRUE(IsDone(TakeLibraryObject(edit, library, Sample::instance.index, {})));

@@ -492,6 +492,12 @@ TEST_F(ModelFiles, OnlyFormatsThatTurnMapsRoundCanKeepThem) {
 
 TEST_F(ModelFiles, MatchingNamesReplaceAddedObjects) {
     Mesh(Sample::flag).name = Mesh(Sample::follower).name = "chair";
+    constexpr int glass = 4;
+    const std::string text = "INIT : LIGHT TOP 1 1 1\n[0] DLINK (MIDDLE)";
+    Mesh(Sample::flag).status = glass;
+    Mesh(Sample::flag).objectText = text;
+    const std::array places = {StandingPosition(Mesh(Sample::flag)),
+                               StandingPosition(Mesh(Sample::follower))};
     while (AddedObjectCount(scene) < maximumSceneObjects - 1) { // there is room for the pane
         AddAddedObject(scene, std::make_unique<Object3D>());
     }
@@ -499,6 +505,10 @@ TEST_F(ModelFiles, MatchingNamesReplaceAddedObjects) {
     EXPECT_EQ(AddedObjectCount(scene), maximumSceneObjects);
     EXPECT_EQ(FaceCount(Mesh(Sample::flag)), 1);
     EXPECT_EQ(FaceCount(Mesh(Sample::follower)), 1);
+    EXPECT_EQ(Mesh(Sample::flag).status, glass);
+    EXPECT_EQ(Mesh(Sample::flag).objectText, text);
+    EXPECT_EQ(places, (std::array{StandingPosition(Mesh(Sample::flag)),
+                                  StandingPosition(Mesh(Sample::follower))}));
 
     // New ones are named "ADDED", and aren't there to be replaced.
     const std::string own = Write("own.obj",
@@ -577,6 +587,23 @@ TEST_F(ModelFiles, FiguresOfProjectsGoOnReflecting) {
     const WorldObjectState& imported = other.worldStates.at(Sample::figure.index);
     EXPECT_EQ(imported.envMappingFactor, 90);
     EXPECT_EQ(imported.secondTexture, other.worldObjects[Sample::ball.index]->faces[0].nt);
+}
+
+TEST_F(ModelFiles, LampsOfProjectsBringTheirPictures) {
+    Mesh(Sample::flag).objectText = "INIT : SPOTMAP 1 1 1 NT 1";
+    std::string error;
+    ASSERT_TRUE(SaveProjectFile(scene, Path("a.ovq"), {}, error)) << error;
+    const auto isFlag = [](const ImportName& name) { return name.text.starts_with("FLAG"); };
+    const auto model = std::make_shared<ModelImport>(ReadModelOrProject(Path("a.ovq"), {}));
+    const auto flag = std::ranges::find_if(model->names, isFlag) - model->names.begin();
+    SelectImportNames(*model, std::array{static_cast<int>(flag)});
+    ASSERT_TRUE(TextureImageBlank(other, 1, 8));
+    ASSERT_TRUE(IsDone(RunToEnd(otherEdit, [&](Edit& e) {
+        return Import3DWithTextures(e, Path("a.ovq"), model, {.importToAdded = true});
+    })));
+    const std::string& text = other.addedObjects.at(0)->objectText;
+    const int slot = ReadLightTags(*other.addedObjects[0], text).at(0).spotMapTexture;
+    EXPECT_EQ(TexturePixels(other, slot)->pixels.at(3), 0); // the other ones have no holes
 }
 
 // Also where the scene has the picture already, but without all this.

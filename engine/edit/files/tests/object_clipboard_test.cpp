@@ -262,6 +262,27 @@ TEST_F(ObjectClipboard, ObjectsStayLinkedToEachOther) {
     }
 }
 
+// What they name by number is something else in another project.
+TEST_F(ObjectClipboard, TextsGoOnNamingTheSamePicturesAndObjects) {
+    FillSampleScene(*source);
+    const std::string lamp = "INIT : SPOTMAP 1 1 1 NT ", rest = " RAD 1\n[",
+                      joint = "] DLINK (MIDDLE)\nSLINK (THIS)";
+    std::string& text = source->addedObjects[Sample::flag.index]->objectText;
+    text = lamp + "5" + rest + "0" + joint; // to the crate
+    const std::string copied = CopyObjectsToText(*source, std::array{Sample::flag});
+    ASSERT_TRUE(TextureImageBlank(*target, 9, 8));
+    AddAddedObject(*target, std::make_unique<Object3D>());
+    EXPECT_EQ(Paste(copied).tip, "PASTE. Gone: links to what isn't here.");
+    EXPECT_EQ(target->addedObjects[1]->objectText, lamp + "11 RAD 1\n\nSLINK (THIS)");
+    EXPECT_EQ(target->textureSlots[11].picture.Held()->pixels,
+              source->textureSlots[5].picture.Held()->pixels);
+
+    MoveObjectInTable(*source, Sample::crate, 2);
+    Edit edit = {*source, bench};
+    EXPECT_EQ(PasteObjectsFromClipboard(edit, copied, {}).tip, "PASTE");
+    EXPECT_EQ(source->addedObjects.back()->objectText, lamp + "5" + rest + "2" + joint);
+}
+
 TEST_F(ObjectClipboard, MetaballsKeepTheirTubes) {
     FillSampleScene(*source);
     source->worldLinks = {{{Sample::ball.index, Sample::block.index, {}}, -1}};
