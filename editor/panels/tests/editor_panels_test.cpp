@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "editor/dialog_kit/dialog_check.h"
 #include "editor/dialogs/object_info.h"
 #include "editor/history/undo_history.h"
 #include "editor/panels/floating_windows.h"
@@ -11,10 +12,13 @@
 #include "editor/projects/tests/editor_fixture.h"
 #include "editor/state/impostor_modes.h"
 #include "engine/game/secondary_scenes.h"
+#include "engine/image/texture_slots.h"
+#include "engine/mesh/face_tags.h"
 #include "engine/modeller/deforming/brush_sculpting.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/session/game_run.h"
+#include "platform/ui/dialog.h"
 
 namespace {
 
@@ -98,6 +102,26 @@ TEST_F(EditorPanels, AnotherKindKeepsTheSideThatIsSeen) {
         EXPECT_EQ(Mesh(object).status, button - 1);
         EXPECT_EQ(seenNormal(), before);
     }
+}
+
+// Holes in the texture of new objects would show on all of them.
+TEST_F(EditorPanels, TheAlphaLassoAsksForATextureOfTheObjectsOwn) {
+    constexpr int shared = 7, alphaLassoLatch = 60;
+    Build();
+    const ObjectRef object = {false, 1};
+    ASSERT_TRUE(TextureImageBlank(Scene(), shared, 16));
+    SetAllFaceTextures(Mesh(object), shared);
+    MakeCurrent(Scene(), object);
+    const int& state = CurrentEditor(program).modes.alphaPaintSelectState;
+    SetButtonPressed(ItemOf(program, paintingTitle, alphaLassoLatch), 0, true);
+    SyncEditorPanels(program);
+    EXPECT_LT(state, 0);
+    ASSERT_NE(TopDialog(), nullptr);
+    (void)LeaveDialogs(LeaveBy::Ok);
+    EXPECT_GE(state, 0);
+    EXPECT_NE(Mesh(object).faces[0].nt, shared);
+    SyncEditorPanels(program);
+    EXPECT_TRUE(IsLatched(ItemOf(program, paintingTitle, alphaLassoLatch), 0));
 }
 
 TEST_F(EditorPanels, LatchesOfModesExcludeEachOther) {
