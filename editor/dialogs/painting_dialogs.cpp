@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr int mappingForPainting = 270; // names the undo step, which holds no strokes
+constexpr int mappingForPainting = 270; // names the undo step
 
 } // namespace
 
