@@ -91,8 +91,11 @@ int FindSamePicture(const SceneRecord& scene, const StockTexture& texture) {
 template <class Visit>
 void VisitTextures(Object3D& mesh, const Visit& visit) {
     for (ObjectFace& face : mesh.faces) {
-        visit(mesh, face.nt);
-        visit(mesh, face.nt2);
+        for (int16_t* ofFace : {&face.nt, &face.nt2}) {
+            int texture = *ofFace;
+            visit(mesh, texture);
+            *ofFace = static_cast<int16_t>(texture);
+        }
     }
     RenumberLampTextures(mesh.objectText, [&](int& texture) { visit(mesh, texture); });
     for (const auto version : objectVersions) {
@@ -115,10 +118,9 @@ void MarkAside(Object3D& mesh, std::vector<bool>& shown) {
 }
 
 void TakeSlots(Object3D& mesh, const SlotsOfStock& slots) {
-    VisitTextures(mesh, [&](Object3D& version, auto& texture) {
+    VisitTextures(mesh, [&](Object3D& version, int& texture) {
         if (IsAside(texture) && slots[texture - firstStockTexture] >= 0) {
-            texture =
-                static_cast<std::decay_t<decltype(texture)>>(slots[texture - firstStockTexture]);
+            texture = slots[texture - firstStockTexture];
             version.changed = true;
         }
     });
@@ -331,9 +333,9 @@ void TakeTexturesOfStock(Workbench& bench, Object3D& stored,
         numbers[number] =
             NumberAside(*bench.shares.Get<StockTextures>().aside, *bench.banks, texture);
     }
-    VisitTextures(stored, [&numbers](Object3D&, auto& texture) {
+    VisitTextures(stored, [&numbers](Object3D&, int& texture) {
         if (const auto found = numbers.find(texture); found != numbers.end()) {
-            texture = static_cast<std::decay_t<decltype(texture)>>(found->second);
+            texture = found->second;
         }
     });
 }

@@ -218,6 +218,7 @@ TEST_F(TextureEdits, StoredObjectsTakeTheirPicturesAlong) {
         for (ObjectFace& face : copy->faces) {
             face.nt = 7;
         }
+        copy->objectText = "INIT : SPOTMAP 1 1 1 NT 7";
         return copy;
     };
     bench.banks->replicateObject = store();
@@ -228,11 +229,13 @@ TEST_F(TextureEdits, StoredObjectsTakeTheirPicturesAlong) {
 
     Object3D& placed = Mesh(Sample::ball);
     placed.faces[0].nt = bench.banks->bankObjects[2]->faces[0].nt;
+    placed.objectText = bench.banks->bankObjects[2]->objectText;
     EXPECT_TRUE(PlaceStockTextures(scene, bench));
     const int slot = placed.faces[0].nt;
     EXPECT_EQ(Red(slot), 70);
     EXPECT_EQ(PictureOf(scene, {slot, true}).pixels.at(0), 200);
     EXPECT_EQ(bench.banks->replicateObject->faces[0].nt, slot);
+    EXPECT_EQ(placed.objectText, "INIT : SPOTMAP 1 1 1 NT " + std::to_string(slot));
     // An undone step takes the slot away again.
     RenumberBanks(*bench.banks, *bench.shares.Get<BankTexturesBack>().numbers);
     EXPECT_EQ(bench.banks->replicateObject->faces[0].nt, aside);

@@ -970,8 +970,10 @@ std::string TutorialLines() {
     const std::string page = ReadTextFile(ResolvePath(path, FindProgramFolders().program)).value();
     const size_t begin = page.find("<pre>") + 5;
     std::string lines = page.substr(begin, page.find("</pre>") - begin);
-    while (lines.find("&lt;") != lines.npos) {
-        Replace(lines, "&lt;", "<");
+    for (const auto& [code, sign] : {std::pair{"&lt;", "<"}, {"&gt;", ">"}}) {
+        while (lines.find(code) != lines.npos) {
+            Replace(lines, code, sign);
+        }
     }
     return lines;
 }
