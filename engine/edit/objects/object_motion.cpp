@@ -164,6 +164,18 @@ Mat4 MotionTo(const Object3D& object, const ObjectPlace& place) {
                    Chained(TurnMatrix(place.rotation), ShiftMatrix(place.position)));
 }
 
+// But for the rounding of the motions that have led there.
+bool StandsAt(const Object3D& object, const ObjectPlace& place) {
+    const Mat4 motion = MotionTo(object, place);
+    constexpr float tolerance = 1e-3f;
+    for (int i = 0; i < 16; i++) {
+        if (std::abs(motion[i] - Mat4()[i]) > tolerance) {
+            return false;
+        }
+    }
+    return true;
+}
+
 // ---- What a moved pivot changes beside the shape
 
 // Angles that turn by the matrix and stand as close to `near` as possible, so that the way from key
@@ -402,8 +414,7 @@ void MovePivot(Edit& edit, ObjectRef object, const ObjectPlace& place) {
     PutObject(mesh, place);
     // Bodies take its shape to the place of its object.
     const std::optional<ObjectRef> marker = NavigationMarkerOf(scene, object);
-    const ObjectPlace ofMarker = marker ? PlaceOf(ObjectOf(scene, *marker)) : ObjectPlace();
-    if (marker && ofMarker.position == old.position && ofMarker.rotation == old.rotation) {
+    if (marker && StandsAt(ObjectOf(scene, *marker), old)) {
         MovePivot(edit, *marker, place);
     }
     const PivotChange change = {Inverted(motion), place.rotation - old.rotation};
