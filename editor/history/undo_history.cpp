@@ -153,10 +153,10 @@ bool FinishUndoStep(EditorProgram& program, KeepStep keep) {
         // What was saved since holds what it has changed.
         CurrentSession(program).project.hasChanges |= slot.changesProject;
     }
-    slot.changesProject = ChangesProject(changes);
     slot.besideLeft = TakeBesideScene(program);
     const bool changesShapePath = slot.beside.shapePath != slot.besideLeft.shapePath;
-    if (!slot.changesProject && !changesShapePath && keep != KeepStep::Always) {
+    slot.changesProject = ChangesProject(changes) || changesShapePath;
+    if (!slot.changesProject && keep != KeepStep::Always) {
         if (joinsLastStep) { // there and back
             history.slots.pop_front();
             history.nudgeRunCount = 0;

@@ -65,6 +65,8 @@ void LoadModule(EditorProgram& program, std::string_view name, std::string_view 
 // that.
 void RunModuleFrame(EditorProgram& program);
 void StopModule(EditorProgram& program);
+// What it has changed in the project so far becomes an undo step, and counts as unsaved work.
+void EndModuleStep(EditorProgram& program);
 
 // With each frame: the bar with its name, which slides in at the bottom of the view. A click on its
 // box ends the module.

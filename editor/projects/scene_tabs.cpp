@@ -72,6 +72,7 @@ void LoadEditorSceneState(EditorProgram& program, int tab) {
 void SwitchTab(EditorProgram& program, int tab) {
     if (tab != program.tabs.current) {
         EndGesture(program);
+        EndModuleStep(program);
         SaveEditorStateToScene(program);
         LoadEditorSceneState(program, tab);
     }

@@ -18,6 +18,8 @@
 #include "editor/projects/scene_tabs.h"
 #include "editor/state/editor_program.h"
 #include "editor/tools/face_building.h"
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/objects/shape_path.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/scene_render.h"
 #include "engine/scene/baking/shadowed_copies.h"
@@ -63,6 +65,7 @@ struct StoredScene {
     std::array<int, 3> shadersMethod = {};
     bool glowTextures = false;
     int keepTexturePixels = 0;
+    std::optional<std::vector<Vec3>> shapePath = {};
     std::array<std::string, 4> scripts = {}; // those that are typed while a game runs, too
 };
 
@@ -71,6 +74,7 @@ struct TabBackup {
     std::string path; // of its files, without their endings
     SceneSnapshot written;
     std::array<std::string, 4> writtenScripts = {};
+    std::optional<std::vector<Vec3>> writtenPath = {};
     Settings notes = {};
     bool hasCopy = false; // of the project, and not only its effect's text
 };
@@ -108,6 +112,7 @@ void WriteCopy(const CopyToWrite& copy, std::string& error) {
     scene->shadersMethod = stored.shadersMethod;
     scene->glowTextures = stored.glowTextures;
     scene->keepTexturePixels = stored.keepTexturePixels;
+    scene->shapePath = stored.shapePath;
     scene->scripts = stored.scripts;
     if (!SaveSettings(NotesPath(copy.path), copy.notes)) {
         error = "The folder " + FolderOfPath(copy.path) + " is read-only or full.";
@@ -183,7 +188,8 @@ StoredScene TakeStoredScene(Session& session) {
             .header = scene.header,
             .shadersMethod = scene.shadersMethod,
             .glowTextures = scene.glowTextures,
-            .keepTexturePixels = scene.keepTexturePixels};
+            .keepTexturePixels = scene.keepTexturePixels,
+            .shapePath = ShapePathToStore(*session.workbench)};
 }
 
 // Nothing if its last backup holds all of it.
@@ -194,11 +200,13 @@ void PrepareCopy(TemporaryBackups& backups, Session& session) {
     stored.scripts = session.scenes->mainScene->scripts;
     Settings notes = NotesOf(session);
     if (notes == backup.notes && stored.scripts == backup.writtenScripts &&
+        stored.shapePath == backup.writtenPath &&
         !ChangesProject(CompareSnapshots(backup.written, stored.snapshot))) {
         return;
     }
     backup.written = stored.snapshot;
     backup.writtenScripts = stored.scripts;
+    backup.writtenPath = stored.shapePath;
     backup.notes = notes;
     backup.hasCopy = !IsSaved(session.project);
     notes[timeNote] = TimeText();

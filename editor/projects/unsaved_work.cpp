@@ -5,6 +5,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/projects/effect_files.h"
 #include "editor/projects/game_commands.h"
+#include "editor/projects/modules.h"
 #include "editor/projects/project_opening.h"
 #include "editor/projects/project_saving.h"
 #include "editor/projects/scene_tab_bar.h"
@@ -74,6 +75,7 @@ bool HasUnsavedEffect(const EditorProgram& program, int tab) {
 DialogFlow SettleTabs(EditorProgram& program, std::vector<int> tabs, std::string action,
                       std::function<void()> goOn, SavedTo place = SavedTo::OwnFile) {
     EndGesture(program); // what it has changed counts
+    EndModuleStep(program);
     for (const int tab : tabs) {
         ChooseSceneTab(program, tab); // the user takes the question for one about what is shown
         if (HasUnsavedEffect(program, tab) &&
@@ -114,6 +116,7 @@ void AskAboutUnsavedWork(EditorProgram& program, std::string action, std::functi
 
 std::vector<int> TabsWithChanges(EditorProgram& program) {
     EndGesture(program);
+    EndModuleStep(program);
     std::vector<int> tabs;
     for (int i = 0; i < static_cast<int>(program.tabs.tabs.size()); i++) {
         if (!ReasonToSave(*program.tabs.tabs[i]).empty() || HasUnsavedEffect(program, i)) {

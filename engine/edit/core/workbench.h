@@ -1,7 +1,7 @@
 #pragma once
 
 // What operations keep beside the scene from one to the next: stored objects, the shape path, the
-// values of generators. Each session has one. It isn't saved; undo only brings the path's points.
+// values of generators. Each session has one. Only the path is saved, and comes back by undo.
 
 #include <array>
 #include <memory>

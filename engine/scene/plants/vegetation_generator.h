@@ -18,5 +18,5 @@ void GenerateVegetation(VegetationObject& plant, int seed, bool coarse);
 Vegetal NewVegetal(const VegetationObject& plant);
 
 // Gives the plants from this one on new meshes, on all processors, and buffers if the scene has a
-// device. A plant with the shape of an earlier one shares what that has, also its textures.
+// device. A plant that differs from an earlier one in its textures alone shares its meshes.
 void GrowVegetals(SceneRecord& scene, int first = 0);

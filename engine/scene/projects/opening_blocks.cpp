@@ -11,6 +11,7 @@ namespace {
 
 constexpr size_t descriptionSize = 4096;
 constexpr int restMark = 2033;
+constexpr int shapePathMark = 2035;
 
 // ---- Scripts
 
@@ -265,7 +266,9 @@ bool WriteLinks(ProjectWriter& writer) {
 
 bool ReadRest(ProjectReader& reader) {
     MemoryReadStream& file = reader.file;
+    const size_t start = file.position;
     if (BytesLeft(file) < sizeof(int32_t) || ReadInt32(file) != restMark) {
+        file.position = start;
         return true;
     }
     reader.project.scene->description = ReadString(file);
@@ -284,6 +287,37 @@ bool WriteRest(ProjectWriter& writer) {
     return true;
 }
 
+// ---- The shape path: i32 mark | i32 count | its points
+
+bool ReadStoredShapePath(ProjectReader& reader) {
+    MemoryReadStream& file = reader.file;
+    const size_t start = file.position;
+    if (BytesLeft(file) < sizeof(int32_t) || ReadInt32(file) != shapePathMark) {
+        file.position = start;
+        return true;
+    }
+    const int count = ReadInt32(file);
+    if (!CheckStoredCount(reader, file, count, sizeof(Vec3), std::numeric_limits<int>::max(),
+                          "points of the shape path")) {
+        return false;
+    }
+    std::vector<Vec3>& path = reader.project.scene->shapePath.emplace(count);
+    std::ranges::generate(path, [&] { return ReadFiniteVec3(file); });
+    return true;
+}
+
+bool WriteStoredShapePath(ProjectWriter& writer) {
+    const std::optional<std::vector<Vec3>>& path = writer.scene.shapePath;
+    if (path && writer.header.worldObjectsVersion != 0) {
+        WriteInt32(writer.file, shapePathMark);
+        WriteInt32(writer.file, std::ssize(*path));
+        for (const Vec3& point : *path) {
+            WriteVec3(writer.file, point);
+        }
+    }
+    return true;
+}
+
 // ---- Into the scene
 
 void PlaceTexts(SceneRecord& scene, Project& project, const ProjectPlacement& placement) {
@@ -296,6 +330,7 @@ void PlaceTexts(SceneRecord& scene, Project& project, const ProjectPlacement& pl
     scene.scripts = std::move(read.scripts);
     scene.scriptParameters = read.scriptParameters;
     scene.legacyBuffer = std::move(read.legacyBuffer);
+    scene.shapePath = std::move(read.shapePath);
 }
 
 void PlaceLinks(SceneRecord& scene, Project& project, const ProjectPlacement&) {

@@ -25,8 +25,12 @@
 // What has no room in these blocks stands at the end, where older programs don't read.
 [[nodiscard]] bool ReadRest(ProjectReader& reader);
 [[nodiscard]] bool WriteRest(ProjectWriter& writer);
+// Behind that, if it isn't the usual one.
+[[nodiscard]] bool ReadStoredShapePath(ProjectReader& reader);
+[[nodiscard]] bool WriteStoredShapePath(ProjectWriter& writer);
 
-// Description, thumbnail, scripts and journal. A merge leaves those of the scene as they are.
+// Description, thumbnail, scripts, journal and shape path. A merge leaves those of the scene as
+// they are.
 void PlaceTexts(SceneRecord& scene, Project& project, const ProjectPlacement& placement);
 // Numbers of objects are shifted before.
 void PlaceLinks(SceneRecord& scene, Project& project, const ProjectPlacement& placement);

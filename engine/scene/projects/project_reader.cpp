@@ -57,10 +57,9 @@ constexpr BlockReader objectBlocks[] = {
     {"journal", ReadLegacyBuffer, "...", 0.65f},
 };
 constexpr BlockReader closingBlocks[] = {
-    {"packed files", ReadPackedFiles},
-    {"colours", ReadColourTail},
-    {"objects' fields", ReadFieldsOfObjects},
-    {"further links", ReadRest},
+    {"packed files", ReadPackedFiles},        {"colours", ReadColourTail},
+    {"objects' fields", ReadFieldsOfObjects}, {"further links", ReadRest},
+    {"shape path", ReadStoredShapePath},
 };
 
 bool ReadBlocks(ProjectReader& reader, std::span<const BlockReader> blocks) {
