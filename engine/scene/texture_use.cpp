@@ -109,3 +109,17 @@ int FindFreeSlot(const SceneRecord& scene, const TextureFlags& shown) {
     }
     return free;
 }
+
+int FindFreeSlots(const SceneRecord& scene, int count) {
+    const int first = EndOfUsedSlots(scene, FindTexturesOfAwake(scene));
+    return first + count <= textureSlotCount ? first : EndOfUsedSlots(scene);
+}
+
+int EndOfUsedSlots(const SceneTextures& textures, const TextureFlags& shown) {
+    int end = textureSlotCount;
+    while (end > 0 && !textures.textureSlots[end - 1].used && !textures.bumpSlots[end - 1].used &&
+           !shown[end - 1]) {
+        end--;
+    }
+    return end;
+}

@@ -10,6 +10,7 @@
 
 struct Object3D;
 struct SceneRecord;
+struct SceneTextures;
 
 // One for each slot.
 using TextureFlags = std::array<bool, textureSlotCount>;
@@ -25,3 +26,7 @@ void MarkTexturesOfMesh(const Object3D& mesh, TextureFlags& shown);
 int FindFreeSlot(const SceneRecord& scene);
 // For many new ones: what the scene showed before the first.
 int FindFreeSlot(const SceneRecord& scene, const TextureFlags& shown);
+// The first of so many in a row, behind all others. Who asks has to check that they fit in.
+int FindFreeSlots(const SceneRecord& scene, int count);
+// The number behind those of all textures and bump maps, and behind these.
+int EndOfUsedSlots(const SceneTextures& textures, const TextureFlags& shown = {});

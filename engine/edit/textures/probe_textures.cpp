@@ -10,6 +10,7 @@
 #include "engine/image/picture_shapes.h"
 #include "engine/mesh/object3d.h"
 #include "engine/scene/scene_record.h"
+#include "engine/scene/texture_use.h"
 #include "engine/shapes/probe_box.h"
 #include "platform/basics/convert.h"
 
@@ -44,14 +45,6 @@ ImageBuffer CutTile(const ImageBuffer& picture, const Tile& tile, int side) {
     return square;
 }
 
-int SlotBehindLastUsed(const SceneRecord& scene) {
-    int slot = textureSlotCount;
-    while (slot > 0 && !scene.textureSlots[slot - 1].used && !scene.bumpSlots[slot - 1].used) {
-        slot--;
-    }
-    return slot;
-}
-
 struct ProbeWork {
     std::string path;
     std::optional<std::array<ImageBuffer, 6>> sides = {};
@@ -79,7 +72,7 @@ Outcome PlaceBox(Edit& edit, ProbeWork& work) {
     }
     constexpr float size = 100;
     constexpr int exterior = 2;
-    const int first = SlotBehindLastUsed(edit.scene);
+    const int first = FindFreeSlots(edit.scene, 6);
     if (first + 6 > textureSlotCount) {
         return Refused(allTexturesUsedMessage);
     }
@@ -96,7 +89,7 @@ Outcome PlaceUnrolled(Edit& edit, ProbeWork& work) {
     if (!work.sides) {
         return Refused(wrongSizesMessage);
     }
-    const int slot = SlotBehindLastUsed(edit.scene);
+    const int slot = FindFreeSlots(edit.scene, 1);
     if (slot >= textureSlotCount) {
         return Refused(allTexturesUsedMessage);
     }

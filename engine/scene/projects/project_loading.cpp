@@ -22,15 +22,6 @@
 
 namespace {
 
-int EndOfUsedSlots(const SceneTextures& textures) {
-    for (int i = textureSlotCount; i > 0; i--) {
-        if (textures.textureSlots[i - 1].used || textures.bumpSlots[i - 1].used) {
-            return i;
-        }
-    }
-    return 0;
-}
-
 bool HasTextures(const Project& project) {
     return project.header.texturesVersion != 0;
 }
@@ -88,7 +79,7 @@ ProjectPlacement PlacementIn(const SceneRecord& scene, Project& project,
         if (options.objectsOnly || !HasTextures(project)) {
             placement.sharedTextures = FindSharedTextures(scene, project);
         } else {
-            placement.textures = EndOfUsedSlots(scene);
+            placement.textures = FindFreeSlots(scene, EndOfUsedSlots(*project.scene));
         }
         placement.lights = scene.lightCount;
         placement.vegetals = static_cast<int>(scene.vegetals.size());

@@ -46,6 +46,20 @@ TEST(TextureUse, WhateverShowsThem) {
     EXPECT_EQ(NumbersOf(FindShownTextures(scene)), (std::vector<int>{3, 5, 7, 12, 20, 21}));
 }
 
+// Texture 5 was erased: the next new one would dress the crate.
+TEST(TextureUse, NewOnesGetNumbersThatNothingShows) {
+    SceneRecord scene;
+    for (const int used : {0, 1, 2, 3, 4}) {
+        scene.textureSlots[used].used = true;
+    }
+    AddAddedObject(scene, MeshWithTexture(5));
+    EXPECT_EQ(FindFreeSlot(scene), 6);
+    EXPECT_EQ(FindFreeSlots(scene, 10), 6);
+    EXPECT_EQ(FindFreeSlots(scene, textureSlotCount - 5), 5) << "there is no room behind it";
+    AddAddedObject(scene, MeshWithTexture(textureSlotCount - 1));
+    EXPECT_EQ(FindFreeSlots(scene, 10), 5);
+}
+
 TEST(TextureUse, TexturesOfScripts) {
     struct Case {
         const char* name;
