@@ -312,8 +312,10 @@ TEST_F(Organizing, AFigureKeepsItsBonesWhenItTakesInObjects) {
 
 TEST_F(Organizing, MergingTellsWhatGoes) {
     scene.keyframeTrack.addedObjects[Sample::flag.index].keys[1].position.x += 1;
+    Mesh(Sample::flag).objectText = "INIT : LIGHT TOP 1 1 1\nSPIVOTY ( 0 3)\nDRAWLAST";
     Mark({Sample::crate, Sample::flag});
-    EXPECT_EQ(MergeAddedObjects(edit).tip, "MERGE. Gone: keyframes, links.");
+    EXPECT_EQ(MergeAddedObjects(edit).tip,
+              "MERGE. Gone: keyframes, links, lamps, physics links, texts.");
     Mark({Sample::ball, Sample::cloud}); // points beside faces aren't drawn
     EXPECT_EQ(MergeWorldObjects(edit).tip, "MERGE. Gone: points.");
 }
