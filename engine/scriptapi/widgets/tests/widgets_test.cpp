@@ -105,6 +105,13 @@ TEST(Widgets, ClicksActOnce) {
     EXPECT_THAT(played.TakeLog(), IsEmpty());
 }
 
+// Else the button is dead, and nobody knows why.
+TEST(Widgets, LogTellsOfFunctionsThatAreGone) {
+    TestGame game;
+    game.Run("setEvent(0, 1, \"Renamed\"); setEvent(0, 2, \"null\");");
+    EXPECT_THAT(game.debugLines, ElementsAre("There is no function \"Renamed\"."));
+}
+
 // A quiz over a shop. Each press does what it is meant for, and nothing else.
 TEST(Widgets, DialogsShareOutClicksAndKeys) {
     enum { Shop = 1, Quiz };
