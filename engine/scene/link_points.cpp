@@ -6,6 +6,7 @@
 
 #include "engine/mesh/object3d.h"
 #include "engine/scene/link_tags.h"
+#include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
 #include "platform/basics/hash.h"
 #include "platform/basics/text_numbers.h"
@@ -66,6 +67,23 @@ int VertexAt(const Object3D& mesh, int number, const Vec3& place) {
                             mesh.vertices.begin());
 }
 
+// Null: the edit has made the object's links. Parts have the text of the body that they come from,
+// which is gone.
+const BodyLinkPoints* FormerLinks(const SceneRecord& scene, ObjectRef object,
+                                  const LinkPoints& points,
+                                  const std::vector<std::string_view>& lists) {
+    const auto hasLists = [&](const BodyLinkPoints& body) {
+        return std::ranges::equal(lists, body.lists);
+    };
+    if (const auto own = points.find(StateOf(scene, object).id); own != points.end()) {
+        return hasLists(own->second) ? &own->second : nullptr;
+    }
+    const auto whole = std::ranges::find_if(points, [&](const auto& noted) {
+        return hasLists(noted.second) && !FindObjectById(scene, noted.first);
+    });
+    return whole != points.end() ? &whole->second : nullptr;
+}
+
 } // namespace
 
 LinkPoints NoteLinkPoints(SceneRecord& scene) {
@@ -95,15 +113,15 @@ void KeepLinkPoints(SceneRecord& scene, const LinkPoints& points) {
         return;
     }
     ForEachText(scene, [&](ObjectRef object) {
-        const auto body = points.find(StateOf(scene, object).id);
-        if (body == points.end()) {
+        const std::vector<std::string_view> lists =
+            VertexLists(ObjectOf(std::as_const(scene), object).objectText);
+        const BodyLinkPoints* former =
+            lists.empty() ? nullptr : FormerLinks(scene, object, points, lists);
+        if (former == nullptr) {
             return;
         }
-        std::string& text = ObjectOf(scene, object).objectText;
-        const std::vector<std::string_view> lists = VertexLists(text);
         const Object3D& mesh = MeshOf(scene, object);
-        if (!std::ranges::equal(lists, body->second.lists) || mesh.vertices.empty() ||
-            HashOfNumbering(mesh) == body->second.numbering) {
+        if (mesh.vertices.empty() || HashOfNumbering(mesh) == former->numbering) {
             return;
         }
         std::vector<TextReplacement> replacements;
@@ -112,8 +130,8 @@ void KeepLinkPoints(SceneRecord& scene, const LinkPoints& points) {
             std::set<int> vertices; // the point is the mean of different ones
             std::string numbers;
             while (const std::optional<int> number = TakeInt(list)) {
-                const auto place = body->second.places.find(*number);
-                if (place == body->second.places.end()) {
+                const auto place = former->places.find(*number);
+                if (place == former->places.end()) {
                     continue; // there was none
                 }
                 const int vertex = VertexAt(mesh, *number, place->second);
@@ -123,6 +141,6 @@ void KeepLinkPoints(SceneRecord& scene, const LinkPoints& points) {
             }
             replacements.push_back({whole, vertices.empty() ? std::string(whole) : numbers});
         }
-        ReplaceParts(text, replacements);
+        ReplaceParts(ObjectOf(scene, object).objectText, replacements);
     });
 }
