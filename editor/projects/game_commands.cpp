@@ -328,8 +328,13 @@ void StopGameOf(SceneTab& tab) {
     const bool isHidden = &tab != &CurrentTab(program);
     const ScopedValue hidden(program.shares.Get<HiddenGames>().arePlaying, isHidden);
     WithTab(program, tab, [&] {
+        const bool isPlaying = CurrentSession(program).game->gameRunActive;
         EndMovieCapture(program);
         StopGame(program);
+        if (isHidden && isPlaying) {
+            ShowStatusText(program, "The game" + NameOfHiddenTab(program) +
+                                        " has ended with the project that it played.");
+        }
     });
 }
 

@@ -72,6 +72,15 @@ bool HasOwnFile(const EditorProgram& program, const OpenProject& project) {
            !IsBackup(program, project.path);
 }
 
+// The recent project that an opened backup is an older version of. Empty: there is none.
+std::string OriginalOf(const EditorProgram& program, const OpenProject& project) {
+    const auto& recent = program.settings.recentFiles;
+    const auto found = std::ranges::find_if(recent, [&](const std::string& path) {
+        return !path.empty() && IsVersionOf(project.path, path);
+    });
+    return found != recent.end() ? *found : std::string();
+}
+
 bool SavesEverything(const ProjectSaveOptions& options) {
     return !options.textureBank && !options.objectsOnly;
 }
@@ -393,12 +402,14 @@ SaveChoices UsualChoices(const SceneRecord& scene) {
 DialogFlow AskAndSave(EditorProgram& program, SavingEnded ended) {
     const OpenProject& project = CurrentSession(program).project;
     SaveChoices choices = UsualChoices(CurrentScene(program));
+    const std::string name =
+        HasOwnFile(program, project) ? project.path : OriginalOf(program, project);
+    const std::string folder = IsBackup(program, project.path) ? program.settings.objectsDirectory
+                                                               : ProjectFolder(project);
     FileQuestion question = {.choice = FileChoice::Save,
                              .title = "Save OVQ",
-                             .folder = IsBackup(program, project.path)
-                                           ? program.settings.objectsDirectory
-                                           : ProjectFolder(project),
-                             .name = HasOwnFile(program, project) ? project.path : "",
+                             .folder = name.empty() ? folder : FolderOfPath(name),
+                             .name = name,
                              .patterns = projectFilePatterns,
                              .buttons = {"Save", "Save with Files"},
                              .options = SaveFields(choices, ProjectFolder(project))};

@@ -27,6 +27,11 @@ std::string VersionPath(const std::string& backup, int64_t seconds) {
                   backup.substr(ending));
 }
 
+bool IsNamedAfter(const std::string& name, const std::string& backup) {
+    return name.size() == FileNameOfPath(VersionPath(backup, 0)).size() &&
+           name.starts_with(FileNameOfPath(backup.substr(0, EndingOf(backup))) + " ");
+}
+
 // Several saves within a second are dated ahead; what lies further ahead comes from a wrong clock.
 std::string LatestName(const std::string& backup) {
     constexpr int hour = 3600;
@@ -36,12 +41,10 @@ std::string LatestName(const std::string& backup) {
 // The newest first, and those of a wrong clock last: they would push out all others.
 std::vector<FolderEntry> FindVersions(const std::string& backup) {
     const std::string latest = LatestName(backup);
-    const std::string start = FileNameOfPath(backup.substr(0, EndingOf(backup))) + " ";
     std::vector<FolderEntry> versions =
         ListFolder(FolderOfPath(backup)).value_or(std::vector<FolderEntry>()); // by name
     std::erase_if(versions, [&](const FolderEntry& entry) {
-        return entry.isFolder || entry.name.size() != latest.size() ||
-               !entry.name.starts_with(start);
+        return entry.isFolder || !IsNamedAfter(entry.name, backup);
     });
     std::ranges::reverse(versions);
     std::ranges::stable_partition(versions,
@@ -61,6 +64,10 @@ std::string BackupPath(std::string_view path, const std::string& folder) {
     const uint64_t hash =
         HashBytes({reinterpret_cast<const uint8_t*>(origin.data()), origin.size()});
     return JoinPath(folder, Joined(stem, " (", hash % 1000000, ")", ending));
+}
+
+bool IsVersionOf(std::string_view version, std::string_view path) {
+    return IsNamedAfter(FileNameOfPath(version), BackupPath(path, {}));
 }
 
 std::string NewVersionPath(std::string_view path, const std::string& folder, int64_t seconds) {

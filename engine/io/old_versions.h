@@ -13,6 +13,9 @@
 // those whose names are cut.
 std::string BackupPath(std::string_view path, const std::string& folder);
 
+// Whether the version is one of this file.
+bool IsVersionOf(std::string_view version, std::string_view path);
+
 // For what was saved at this time, in seconds since 1970. It comes behind all others of the file,
 // also if it is older: it took their place.
 std::string NewVersionPath(std::string_view path, const std::string& folder, int64_t seconds);

@@ -15,7 +15,7 @@ namespace {
 
 using testing::HasSubstr;
 
-constexpr int textOfMessage = 1109;
+constexpr int textOfMessage = 1109, nameInBrowser = 1004;
 
 class FileCommands : public CommandTest {
 protected:
@@ -221,6 +221,9 @@ TEST_F(FileCommands, ReturnGivesTheGoodVersionBackAndLosesNothing) {
         PressReturn();
         EXPECT_EQ(Scene().description, "good");
         const std::string good = Open().path;
+        RunCommand(CommandId::Save); // it is offered to take its project's place again
+        EXPECT_EQ(TopDialog()->Text(nameInBrowser), FileNameOfPath(file));
+        Press("Forget");
 
         bool quits = false;
         AskAboutUnsavedWork(program, TabsWithChanges(program), "Quit", [&] { quits = true; });
