@@ -492,11 +492,6 @@ bool SaveProjectNow(EditorProgram& program, std::string_view path,
         file.written = std::move(SessionShare<ProjectFile>(session).written);
         file.written[std::string(path)] = file.changeTime;
         SetProjectFile(program, path, file);
-        for (const auto& tab : program.tabs.tabs) {
-            if (tab->session.get() != &session && tab->session->project.path == path) {
-                tab->session->project.hasChanges = true; // no file has its work any more
-            }
-        }
     }
     return saved;
 }

@@ -514,8 +514,8 @@ TEST_F(ProjectOpeningTest, WorkOfAnotherEditorIsCopiedBeforeItIsReplaced) {
 
     ShowSceneTab(program, 1);
     ASSERT_TRUE(SaveProjectNow(program, path, {}, error)) << error;
-    EXPECT_TRUE(program.tabs.tabs[0]->session->project.hasChanges) << "no file has its work";
-    EXPECT_FALSE(program.tabs.tabs[1]->session->project.hasChanges);
+    EXPECT_TRUE(HasFileChanged(*program.tabs.tabs[0]->session)) << "no file has its work";
+    EXPECT_FALSE(HasFileChanged(*program.tabs.tabs[1]->session));
 
     // The next saves replace what lies among the backups, so work on one gets another place.
     const std::string backup = JoinPath(program.folders.backups, "1_shared.ovq");
