@@ -102,87 +102,76 @@ std::vector<Vec3> NormalsOfSharedPlaces(const Object3D& mesh, const std::vector<
     return normals;
 }
 
-// How the surface at each moved place is turned in the vertex keys: by its normal, and by the way
-// to a neighbour, which tells how far it has turned about that. So a side that is pulled out of a
-// box is the same one where the box lies on another side.
-class SurfaceTurns {
-public:
-    SurfaceTurns(const Object3D& mesh, const std::vector<Vec3>& moves)
-        : mesh(mesh),
-          moves(moves),
-          places(FindVertexPlaces(mesh)),
-          normals(NormalsOfSharedPlaces(mesh, places, mesh.vertices)),
-          neighbours(mesh.vertices.size()) {
-        for (const ObjectFace& face : mesh.faces) {
-            for (int corner = 0; corner < 3; corner++) {
-                const int here = Corner(face, corner);
-                if (moves[here] != Vec3()) {
-                    TryNeighbour(here, Corner(face, (corner + 1) % 3));
-                    TryNeighbour(here, Corner(face, (corner + 2) % 3));
-                }
-            }
+// The rotation in a linear map that may stretch as well: its polar decomposition, by Newton's
+// iteration. A flat map has none.
+Mat4 RotationOf(Mat4 map) {
+    constexpr int mostSteps = 20;
+    constexpr float rounding = 1e-5f;
+    const float size = std::cbrt(std::abs(Mat4Determinant3x3(map)));
+    for (float& entry : map.m) {
+        entry /= size;
+    }
+    for (int step = 0; step < mostSteps; step++) {
+        Mat4 other;
+        Mat4NormalMatrix(other, map);
+        for (int i = 0; i < 16; i++) {
+            map[i] = (map[i] + other[i]) / 2;
+        }
+        if (std::abs(Mat4Determinant3x3(map)) < 1 + rounding) { // else it is larger
+            return map;
         }
     }
+    return {};
+}
 
-    // The move of each vertex, as the key has it.
-    std::vector<Vec3> MovesIn(const VertexKey& key) const {
-        const std::vector<Vec3> keyNormals = NormalsOfSharedPlaces(mesh, places, key.vertices);
-        std::vector<Vec3> turned = moves;
-        for (size_t i = 0; i < moves.size(); i++) {
-            const Neighbour& neighbour = neighbours[places[i]];
-            if (moves[i] != Vec3() && neighbour.to >= 0) {
-                const Vec3 way =
-                    key.vertices[neighbour.to].position - key.vertices[neighbour.from].position;
-                turned[i] = Turned(moves[i], {normals[i], neighbour.way}, {keyNormals[i], way});
-            }
+// For each place how the surface around it lies in the key: the sum of its faces' deformation
+// gradients, by their areas.
+std::vector<Mat4> SurfaceMaps(const Object3D& mesh, const std::vector<int>& places,
+                              const VertexKey& key) {
+    std::vector<Mat4> maps(places.size(), ScaleMatrix({}));
+    const auto add = [](Mat4& map, const Vec3& from, const Vec3& to) {
+        const std::array<float, 3> rows = {from.x, from.y, from.z};
+        for (int row = 0; row < 3; row++) {
+            map[4 * row] += rows[row] * to.x;
+            map[4 * row + 1] += rows[row] * to.y;
+            map[4 * row + 2] += rows[row] * to.z;
         }
-        return turned;
-    }
-
-private:
-    struct Neighbour {
-        int from = 0, to = -1; // vertices; -1: there is none
-        Vec3 way;
-        float sideSquared = 0; // how far it lies beside the normal
     };
-    struct Lie {
-        Vec3 normal, way;
-    };
-
-    static Vec3 SideOf(const Lie& lie) {
-        return lie.way -
-               lie.normal * (Vec3Dot(lie.way, lie.normal) / Vec3LengthSquared(lie.normal));
-    }
-
-    void TryNeighbour(int here, int there) {
-        const Vec3 way = Position(mesh.vertices[there]) - Position(mesh.vertices[here]);
-        const float sideSquared = Vec3LengthSquared(SideOf({normals[here], way}));
-        Neighbour& best = neighbours[places[here]];
-        if (sideSquared > best.sideSquared) {
-            best = {here, there, way, sideSquared};
+    for (const ObjectFace& face : mesh.faces) {
+        const auto [a, b, c] = FaceCorners(mesh, face);
+        const Vec3& start = key.vertices[face.n0].position;
+        const Vec3 side1 = key.vertices[face.n1].position - start,
+                   side2 = key.vertices[face.n2].position - start;
+        Vec3 normal = Cross(b - a, c - a), normalInKey = Cross(side1, side2);
+        const float area = Vec3NormalizeReturnLength(normal);
+        Vec3Normalize(normalInKey);
+        for (int corner = 0; corner < 3; corner++) {
+            Mat4& map = maps[places[Corner(face, corner)]];
+            add(map, Cross(c - a, normal), side1);
+            add(map, Cross(normal, b - a), side2);
+            add(map, normal * area, normalInKey);
         }
     }
+    return maps;
+}
 
-    static Vec3 Turned(const Vec3& move, const Lie& from, const Lie& to) {
-        constexpr float sameNormal = 1e-6f;
-        Vec3 normal = from.normal, newNormal = to.normal, side = SideOf(from), newSide = SideOf(to);
-        const bool hasSides = Vec3Normalize(normal) > 0 && Vec3Normalize(newNormal) > 0 &&
-                              Vec3Normalize(side) > 0 && Vec3Normalize(newSide) > 0;
-        // The key that is shown stays exactly the shape that the object has.
-        const bool isSame =
-            from.way == to.way && Vec3LengthSquared(normal - newNormal) < sameNormal;
-        return !hasSides || isSame
-                   ? move
-                   : newNormal * Vec3Dot(normal, move) + newSide * Vec3Dot(side, move) +
-                         Cross(newNormal, newSide) * Vec3Dot(Cross(normal, side), move);
+// The moves as the key has them, whose surface may be turned: a side that is pulled out of a box is
+// the same one where the box lies on another side.
+std::vector<Vec3> MovesInKey(const Object3D& mesh, const std::vector<int>& places,
+                             const std::vector<Vec3>& moves, const VertexKey& key) {
+    constexpr float rounding = 1e-5f;
+    const std::vector<Mat4> maps = SurfaceMaps(mesh, places, key);
+    std::vector<Vec3> turned = moves;
+    for (size_t i = 0; i < moves.size(); i++) {
+        if (moves[i] != Vec3()) {
+            const Vec3 move = Transformed(moves[i], RotationOf(maps[places[i]]));
+            // The key that is shown stays exactly the shape that the object has.
+            const bool isSame = Vec3Length(move - moves[i]) <= rounding * Vec3Length(moves[i]);
+            turned[i] = isSame ? moves[i] : move;
+        }
     }
-
-    const Object3D& mesh;
-    const std::vector<Vec3>& moves;
-    std::vector<int> places;
-    std::vector<Vec3> normals;
-    std::vector<Neighbour> neighbours; // of the places
-};
+    return turned;
+}
 
 // Of a vertex that the pose shows going this way.
 Vec3 MoveAtRest(const ObjectVertex& vertex, const Vec3& way, std::span<const Mat4> pose) {
@@ -262,9 +251,9 @@ void MoveSelectedVertices(Object3D& mesh, const Vec3& offset, int onlyKey,
         }
     }
     if (!mesh.keys.empty()) {
-        const SurfaceTurns turns(mesh, moves);
+        const std::vector<int> places = FindVertexPlaces(mesh);
         ChangeKeys(mesh, onlyKey, [&](VertexKey& key) {
-            const std::vector<Vec3> ofKey = turns.MovesIn(key);
+            const std::vector<Vec3> ofKey = MovesInKey(mesh, places, moves, key);
             for (int i = 0; i < VertexCount(mesh); i++) {
                 key.vertices[i].position += ofKey[i];
             }

@@ -452,23 +452,27 @@ TEST_F(Transforming, VerticesOfPosedFiguresMoveAsOneSeesIt) {
     }
 }
 
-// The side that is pulled out of a box is the same one in a key where the box lies on another side.
-TEST(VertexMotion, TurnedKeysMoveAsTheirMesh) {
-    for (const Vec3& degrees : {Vec3{0, 90, 0}, {90, 0, 0}, {0, 0, 90}, {30, 50, 20}}) {
-        Object3D box;
-        CreateBoxMesh(box, 2, 2, 2);
-        ComputeVertexNormals(box);
-        const Mat4 turn = TurnMatrix(degrees);
-        VertexKey& turned = box.keys.emplace_back();
-        for (ObjectVertex& vertex : box.vertices) {
-            vertex.keyFlag = vertex.x > 0 ? 1 : 0;
-            turned.vertices.push_back(
-                {Transformed(Position(vertex), turn), Transformed(vertex.normal, turn)});
-        }
-        MoveSelectedVertices(box, {4, 2, 0});
-        for (int i = 0; i < VertexCount(box); i++) {
-            ExpectNear(box.keys[0].vertices[i].position,
-                       Transformed(Position(box.vertices[i]), turn), 1e-5f);
+// The side that is pulled out of a box is the same one in a key where the box lies on another side,
+// and goes as far, and as straight, where it is taller.
+TEST(VertexMotion, TurnedAndStretchedKeysMoveAsTheirMesh) {
+    for (const float height : {1.0f, 3.0f}) {
+        for (const Vec3& degrees : {Vec3{0, 90, 0}, {90, 0, 0}, {0, 0, 90}, {30, 50, 20}}) {
+            Object3D box;
+            CreateBoxMesh(box, 2, 2, 2);
+            const Mat4 turn = TurnMatrix(degrees);
+            VertexKey& key = box.keys.emplace_back();
+            std::vector<Vec3> expected;
+            const Vec3 move = {1, 0.5f, 0};
+            for (ObjectVertex& vertex : box.vertices) {
+                vertex.keyFlag = vertex.x > 0 ? 1 : 0;
+                const Vec3 place = {vertex.x, vertex.y * height, vertex.z};
+                key.vertices.push_back({Transformed(place, turn), {}});
+                expected.push_back(Transformed(vertex.x > 0 ? place + move : place, turn));
+            }
+            MoveSelectedVertices(box, move * 4);
+            for (int i = 0; i < VertexCount(box); i++) {
+                ExpectNear(box.keys[0].vertices[i].position, expected[i], 1e-5f);
+            }
         }
     }
 }
