@@ -4,7 +4,6 @@
 #include <chrono>
 #include <numeric>
 
-#include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/remodelling/remodelled_meshes.h"
 #include "engine/math/axes.h"
@@ -33,28 +32,6 @@ constexpr Reduction reductions[] = {
 
 constexpr int gentlePercent = 95;
 
-int64_t CountFaces(SceneRecord& scene, const std::vector<ObjectRef>& objects) {
-    int64_t count = 0;
-    for (const ObjectRef object : objects) {
-        count += FaceCount(ObjectOf(scene, object));
-    }
-    return count;
-}
-
-// Says why nothing was done where faces can only go at the cost of a shape.
-Outcome WithReason(Outcome outcome) {
-    if (outcome.kind == OutcomeKind::Later) {
-        outcome.work.place = [place = std::move(outcome.work.place)](Edit& later) {
-            return WithReason(place(later));
-        };
-    } else if (outcome.message == nothingToDoMessage) {
-        outcome.message =
-            "No face can go without changing the shape. \"Reduce with Edges\" takes more "
-            "nevertheless.";
-    }
-    return outcome;
-}
-
 } // namespace
 
 Outcome ReduceObjects(Edit& edit, const ReduceOptions& options) {
@@ -81,19 +58,13 @@ Outcome ReduceObjects(Edit& edit, const ReduceOptions& options) {
         const bool isSmaller = reduced != nullptr && FaceCount(*reduced) < FaceCount(copy);
         return isSmaller ? std::move(reduced) : nullptr;
     };
-    Outcome reduced = RemodelObjects(edit, objects, ShapeIs::Other, remodel, {reduction.line});
-    if (!objects.empty() && reduction.profile == ReduceProfile::KeepBorders) {
-        reduced = WithReason(std::move(reduced));
-    }
-    return Then(
-        edit, std::move(reduced),
-        [start, objects, before = CountFaces(scene, objects)](Edit& later, Outcome outcome) {
-            const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
-            outcome.info = "Reduce done in " + FormatFixed(time.count(), 4) +
-                           "s: " + std::to_string(CountFaces(later.scene, objects)) + " of " +
-                           std::to_string(before) + " faces are left";
-            return outcome;
-        });
+    return Then(edit, RemodelObjects(edit, objects, ShapeIs::Other, remodel, {reduction.line}),
+                [start](Edit&, Outcome outcome) {
+                    const std::chrono::duration<double> time =
+                        std::chrono::steady_clock::now() - start;
+                    outcome.info = "Reduce done in " + FormatFixed(time.count(), 4) + "s";
+                    return outcome;
+                });
 }
 
 Outcome ReduceCloud(Edit& edit, float part) {

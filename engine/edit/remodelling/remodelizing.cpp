@@ -181,7 +181,7 @@ Outcome RemodelizeReduce(Edit& edit, const TexturedReduction& options) {
         ClearMeshSelection(work.copy);
         const std::unique_ptr<Object3D> reduced = ReduceFaces(
             work.copy, options.percent,
-            options.withEdges ? ReduceProfile::WithBorders : ReduceProfile::KeepBorders);
+            options.withEdges ? ReduceProfile::WithBorders : ReduceProfile::KeepShape);
         if (reduced == nullptr || IsCancelled(&work.control)) {
             return {};
         }

@@ -48,13 +48,15 @@ std::unique_ptr<Object3D> Reduce(const Object3D& source, bool onlySelected, int 
     const int64_t total = FaceCount(*welded), part = chosen > 0 ? chosen.load() : total;
     const auto target = static_cast<int>(total - part + part * std::clamp(percent, 0, 100) / 100);
 
+    const bool isRough =
+        profile == ReduceProfile::Aggressive || profile == ReduceProfile::WithBorders;
     constexpr float usual = 7, aggressive = 10;
     MeshSimplifier simplifier;
     LoadSimplifier(simplifier, *welded, profile != ReduceProfile::WithBorders);
-    if (profile == ReduceProfile::KeepBorders) {
+    if (profile == ReduceProfile::KeepShape) {
         KeepShapeOfParts(simplifier);
     }
-    SimplifyMesh(simplifier, target, profile == ReduceProfile::KeepBorders ? usual : aggressive);
+    SimplifyMesh(simplifier, target, isRough ? aggressive : usual);
     if (simplifier.triangles.empty()) {
         return nullptr;
     }

@@ -7,8 +7,9 @@
 struct Object3D;
 
 enum class ReduceProfile {
-    KeepBorders, // faces at open edges stay, and all parts keep their shape: more may be left
-    Aggressive,  // faces at open edges stay; sooner done and rougher
+    KeepBorders, // faces at open edges stay
+    KeepShape,   // the same, and no loose part crumples: more may be left
+    Aggressive,  // as KeepBorders, sooner done and rougher
     WithBorders, // these faces are reduced too, but the border keeps its line
 };
 

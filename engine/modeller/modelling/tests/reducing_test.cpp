@@ -74,12 +74,14 @@ TEST(Reducing, BoardsAndBeamsKeepTheirShape) {
     }
     const auto divided = Tesselate(building);
     for (const int percent : {50, 5}) {
-        const auto reduced = ReduceFaces(*divided, percent, ReduceProfile::KeepBorders);
+        const auto reduced = ReduceFaces(*divided, percent, ReduceProfile::KeepShape);
         ASSERT_NE(reduced, nullptr);
         EXPECT_EQ(FaceCount(*reduced), percent == 50 ? 480 : 240);
         EXPECT_TRUE(IsClosed(*reduced));
         EXPECT_NEAR(EnclosedVolume(*reduced), EnclosedVolume(building), 1e-3);
     }
+    // Stored lines rely on getting the number that they ask for.
+    EXPECT_EQ(FaceCount(*ReduceFaces(building, 50, ReduceProfile::KeepBorders)), 120);
 }
 
 // Edges that collapse at the same time give what they give one after the other.
