@@ -98,6 +98,11 @@ TEST_F(TextureEdits, ShapesTakeTheBumpMapAlong) {
     EXPECT_TRUE(IsDone(UndoTextureChange(edit, 5)));
     EXPECT_EQ(scene.textureSlots[5].picture->width, 8);
     EXPECT_EQ(scene.bumpSlots[5].picture->width, 6);
+    EXPECT_TRUE(IsDone(RepeatTexture2x(edit, 5, false)));
+    EXPECT_EQ(scene.textureSlots[5].picture->width, 16);
+    EXPECT_EQ(scene.bumpSlots[5].picture->width, 12);
+    EXPECT_TRUE(IsDone(UndoTextureChange(edit, 5)));
+    EXPECT_EQ(scene.bumpSlots[5].picture->width, 6);
     EXPECT_TRUE(IsDone(SuppressBumpMap(edit, 5)));
     EXPECT_FALSE(scene.bumpSlots[5].used);
     EXPECT_TRUE(IsDone(UndoTextureChange(edit, 5)));
