@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <unordered_map>
 #include <vector>
 
 #include "engine/math/vectors.h"
@@ -63,6 +64,7 @@ struct DrawingState {
     int lightShadowPassCount = 0;
 
     std::vector<std::shared_ptr<ShadowMaps>> shadowMaps; // of each light that had some lately
+    std::unordered_map<uint64_t, Vec3> sheets; // by the stamps of meshes; see shadow_building.cpp
 
     // That a script built shadows for, to draw with it by itself; see script_shadows.h.
     std::shared_ptr<const PassLight> scriptLight;

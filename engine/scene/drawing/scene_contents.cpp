@@ -141,8 +141,10 @@ bool IsStillObjectDrawn(const ScenePass& pass, const SceneContents& contents,
     const Object3D& mesh = *scene.worldObjects[object];
     const WorldObjectState& state = scene.worldStates[object];
     const bool isConnected = !contents.connectedOnly || state.connectedMark;
-    return !IsFigure(scene, object) && !IsPointCloud(mesh) && state.inView && isConnected &&
-           mesh.status != emitterStatus && !IsOwnReflection(pass, scene, object) &&
+    const bool isChosen =
+        contents.onlyWorldObjects == nullptr || (*contents.onlyWorldObjects)[object];
+    return isChosen && !IsFigure(scene, object) && !IsPointCloud(mesh) && state.inView &&
+           isConnected && mesh.status != emitterStatus && !IsOwnReflection(pass, scene, object) &&
            IsDrawn(pass, scene, {false, object}, true);
 }
 

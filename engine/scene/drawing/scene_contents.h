@@ -17,6 +17,7 @@ struct SceneContents {
     bool runsHooks = false;
     // Only world objects whose connectedMark is set, and what stands in them.
     bool connectedOnly = false;
+    const std::vector<bool>* onlyWorldObjects = nullptr; // by their numbers; null: all of them
 };
 
 // Draws for the pass's purpose what is in view and, where the purpose has a light, is reached by

@@ -1,7 +1,10 @@
 #include "engine/scene/drawing/shadow_building.h"
 
+#include <algorithm>
 #include <cmath>
+#include <limits>
 
+#include "engine/mesh/transforms.h"
 #include "engine/render/drawing.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/scene/drawing/pass_helpers.h"
@@ -44,8 +47,49 @@ void DrawRoomOfCamera(ScenePass& casting) {
     }
 }
 
-// The world joins the others. But the light of lamps that move doesn't go through walls, whatever
-// else there is.
+// How much of the mesh's area looks one way without anything behind it; none: it has another side.
+Vec3 SheetOf(DrawingState& state, const Object3D& mesh) {
+    if (state.sheets.size() > 2 * maximumSceneObjects) {
+        state.sheets.clear(); // most belong to meshes that are gone
+    }
+    const auto [known, isNew] = state.sheets.try_emplace(mesh.changed.Stamp());
+    if (isNew) {
+        Vec3 sum;
+        float area = 0;
+        for (const ObjectFace& face : mesh.faces) {
+            const auto [a, b, c] = FaceCorners(mesh, face);
+            const Vec3 ofFace = Cross(c - a, b - a);
+            sum += ofFace;
+            area += Vec3Length(ofFace);
+        }
+        known->second = Vec3Length(sum) > area / 2 ? sum : Vec3();
+    }
+    return known->second;
+}
+
+// Baked shadows begin at the dark faces of the world. A single sheet that the sun shines onto has
+// none. Below the lowest one there is nothing that its shadow could fall on.
+std::vector<bool> FindSheetsInSun(const ScenePass& pass) {
+    constexpr float leastHeight = 0.001f;
+    const SceneRecord& scene = pass.scene;
+    float lowest = std::numeric_limits<float>::lowest();
+    for (const std::unique_ptr<Object3D>& object : scene.worldObjects) {
+        lowest = std::max(lowest, object->faces.empty() ? lowest : object->calcBox[3]);
+    }
+    std::vector<bool> sheets;
+    for (const std::unique_ptr<Object3D>& object : scene.worldObjects) {
+        Mat4 turn;
+        const bool isAbove = object->calcBox[3] < lowest - leastHeight;
+        sheets.push_back(isAbove && object->status != roomStatus && // its normals look inward
+                         Vec3Dot(Transformed(SheetOf(pass.state, *object),
+                                             Mat4RotationPart(StandingPlacement(*object), turn)),
+                                 pass.light->direction) > 0);
+    }
+    return sheets;
+}
+
+// The world joins the others: its own shadows are baked, but for those of sheets. The light of
+// lamps that move doesn't go through walls, whatever else there is.
 bool DrawCasters(ScenePass& casting) {
     const PassLight& light = *casting.light;
     const bool isAlone = light.casterScene != nullptr;
@@ -55,22 +99,31 @@ bool DrawCasters(ScenePass& casting) {
                                                         .figures = !isAlone,
                                                         .clones = !isAlone && hasClones,
                                                         .points = !isAlone && !hasVolumes});
-    const bool hasOthers = isAnyDrawn || casting.reach == LightReach::Distance;
     if (isAlone && isAnyDrawn && !hasVolumes) {
         DrawRoomOfCamera(casting);
     }
-    if (isAlone || hasVolumes || !hasOthers) {
+    if (isAlone || hasVolumes) {
         return isAnyDrawn;
+    }
+    SceneContents world = {.figures = false,
+                           .clones = false,
+                           .points = false,
+                           .added = false,
+                           .secondaryScenes = false};
+    std::vector<bool> sheets;
+    if (!isAnyDrawn && casting.reach != LightReach::Distance) {
+        if (light.kind == LightKind::Daylight) {
+            sheets = FindSheetsInSun(casting);
+        }
+        if (std::ranges::count(sheets, true) == 0) {
+            return false;
+        }
+        world.onlyWorldObjects = &sheets;
     }
     if (casting.notes != nullptr) {
         casting.notes->ofWorld = true;
     }
-    return DrawSceneContents(casting, {.figures = false,
-                                       .clones = false,
-                                       .points = false,
-                                       .added = false,
-                                       .secondaryScenes = false}) ||
-           isAnyDrawn;
+    return DrawSceneContents(casting, world) || isAnyDrawn;
 }
 
 // The corners of what is seen, up to where shadows end.

@@ -399,7 +399,7 @@ TEST_F(ShadowBuilding, SunKeepsItsMap) {
     EXPECT_EQ(scene.shadowMapOneSize, 2048);
 }
 
-// The world alone throws no shadows, but lamps that move don't shine through it.
+// The shadows of lamps in the world alone are baked, but lamps that move don't shine through it.
 TEST_F(ShadowBuilding, WorldJoinsOthers) {
     UseMethod(1);
     AddGround(0);
@@ -416,6 +416,21 @@ TEST_F(ShadowBuilding, WorldJoinsOthers) {
     EXPECT_TRUE(DrawWith(pass, lamp));
     EXPECT_EQ(At(45, 32)[1], 0);
     EXPECT_GT(At(55, 32)[1], 100);
+
+    // Sheets have no baked shadows in the sun.
+    for (const auto& object : scene.worldObjects) {
+        object->lightSlots[0] = daylightNumber;
+    }
+    PrepareFrame();
+    PassLight sun = LightOfScene(pass, daylightNumber);
+    pass.reach = LightReach::ChosenLights;
+    EXPECT_FALSE(BuildShadows(pass, sun));
+    Object3D& cube = *scene.worldObjects[1];
+    std::erase_if(cube.faces, [&](const ObjectFace& face) {
+        return std::ranges::any_of(FaceCorners(cube, face), [](const Vec3& c) { return c.y > 0; });
+    });
+    cube.changed = true;
+    EXPECT_TRUE(BuildShadows(pass, sun));
 }
 
 // Scripts may ask for any number.
