@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <unordered_map>
 #include <vector>
@@ -62,6 +63,10 @@ struct DrawingState {
     DrawingStage drawingStage = DrawingStage::DayLight;
     int lightPassCount = 0; // lamps of objects in this frame, and those with shadows
     int lightShadowPassCount = 0;
+
+    // Textures of the targets that hold a picture for water, and the scene that it mirrors; null: a
+    // script drew it, for any scene. Others may hold what another tab's game has left.
+    std::map<int, const SceneRecord*> waterPictures;
 
     std::vector<std::shared_ptr<ShadowMaps>> shadowMaps; // of each light that had some lately
     std::unordered_map<uint64_t, Vec3> sheets; // by the stamps of meshes; see shadow_building.cpp

@@ -34,7 +34,7 @@ int FindReflectingSurface(const DrawingState& state, const SceneRecord& scene) {
 }
 
 // The target takes the whole view, whatever its shape is. False: the device can't make it.
-bool OpenTarget(SceneRecord& scene) {
+bool OpenTarget(DrawingState& state, SceneRecord& scene) {
     RenderDevice& device = *scene.device;
     const int index = RenderTargetIndex(scene.waterTarget);
     if (index < 0 || !device.renderTargetsEnabled ||
@@ -44,6 +44,7 @@ bool OpenTarget(SceneRecord& scene) {
     }
     SetRenderState(device, renderTarget, scene.waterTarget);
     ClearTargetBlack(device);
+    state.waterPictures[RenderTargetTextureIndex(scene.waterTarget)] = &scene;
     return true;
 }
 
@@ -126,7 +127,8 @@ bool RenderReflectionSurfaces(DrawingState& state, SceneRecord& scene) {
     const Vec3 normal = {plane.x, plane.y, plane.z};
     const bool isSeenFromBehind = Vec3Dot(normal, scene.camera) + plane.w > 0;
     const int previousTarget = scene.device->currentTargetId;
-    if (normal == Vec3() || isSeenFromBehind || (scene.reflectionMode && !OpenTarget(scene))) {
+    if (normal == Vec3() || isSeenFromBehind ||
+        (scene.reflectionMode && !OpenTarget(state, scene))) {
         return false;
     }
     if (!scene.reflectionMode) {

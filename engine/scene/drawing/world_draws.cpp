@@ -155,6 +155,13 @@ bool DrawWithBakedLight(ScenePass& pass, const WorldDraw& draw) {
 
 // ---- Water
 
+// Only scenes that are drawn as a whole frame have one made for them.
+bool HasWaterPicture(const ScenePass& pass) {
+    const auto picture = pass.state.waterPictures.find(pass.scene.waterSource);
+    return picture != pass.state.waterPictures.end() &&
+           (picture->second == nullptr || picture->second == &pass.scene);
+}
+
 void GiveWaves(const ScenePass& pass, VertexBuffer& effect) {
     const RenderDevice& device = pass.device;
     const SceneRecord& scene = pass.scene;
@@ -234,7 +241,7 @@ bool DrawForPurpose(ScenePass& pass, const WorldDraw& draw) {
     const bool isAsGround = pass.purpose == DrawPurpose::ShadowMarks || (isBaked && isOfFrame);
     const bool maybeWater = pass.faces != FaceGroups::Opaque; // its shore may be the same object
     if (draw.scene.reflectionMode && !isAsGround && maybeWater &&
-        IsWaterSurface(draw.scene, draw.object)) {
+        IsWaterSurface(draw.scene, draw.object) && HasWaterPicture(pass)) {
         return DrawWater(pass, draw);
     }
     return isBaked ? DrawWithBakedLight(pass, draw)

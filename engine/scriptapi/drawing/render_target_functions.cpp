@@ -50,6 +50,7 @@ int32_t SetTarget(ScriptCall& call) {
         return 0;
     }
     KeepRenderTarget(*call.session, target);
+    call.session->drawing->waterPictures[RenderTargetTextureIndex(target)] = nullptr;
     ThreadShare<ScriptRenderTarget>(call) = {target, scale > 0};
     RunShare<ParticleScales>(call).particleRenderScale = 1;
     SetRenderState(device, renderDepth, depthOn);

@@ -173,6 +173,7 @@ TEST_F(WorldDraws, Water) {
         SetRenderState(device, renderTarget, scene.waterTarget);
         ClearTarget(device, 1, 0, 1, 1);
     }
+    state.waterPictures[scene.waterSource] = nullptr;
 
     // What stands in the water has its plane, too, but looks as without it.
     Object3D& mesh = *scene.worldObjects[ground];
@@ -210,6 +211,17 @@ TEST_F(WorldDraws, Water) {
             EXPECT_EQ(At(45, 32)[0], method == 0 || inAmbient ? 128 : 0) << method << inAmbient;
         }
     }
+    // The picture may be that of another scene.
+    const SceneRecord other;
+    state.waterPictures[scene.waterSource] = &other;
+    DrawFrame(3);
+    const Pixel withoutPicture = At(4, 4);
+    scene.reflectionMode = false;
+    DrawFrame(3);
+    EXPECT_EQ(At(4, 4), withoutPicture);
+    scene.reflectionMode = true;
+    state.waterPictures[scene.waterSource] = &scene;
+
     // Half transparent, over nothing.
     constexpr int halfTransparent = 5;
     MakeTexture(halfTransparent, {255, 255, 255, 128});
