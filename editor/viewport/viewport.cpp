@@ -20,7 +20,8 @@
 #include "engine/game/glow_pass.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/scene_render.h"
-#include "engine/scene/drawing/drawing_state.h"
+#include "engine/game/script_callbacks.h"
+#include "engine/scene/drawing/scene_pass.h"
 #include "engine/scene/scene_record.h"
 #include "engine/session/game_run.h"
 
@@ -89,7 +90,12 @@ void DrawRenderedScene(EditorProgram& program, const SceneRender& render) {
     }
 }
 
-void DrawEditedScene(EditorProgram& program) {
+void DrawEditedScene(EditorProgram& program, const SceneRender& render) {
+    if (IsGameShown(program) && render.fullPass) { // such as its sky
+        Session& session = CurrentSession(program);
+        const DeviceScope scope(program.device);
+        RunCallback(session, RunShare<DrawCallbacks>(session).preRenderFunction);
+    }
     DrawObjectPasses(program);
     if (IsGameShown(program)) {
         DrawViewClones(program);
@@ -176,7 +182,7 @@ void DrawViewport(EditorProgram& program, bool fullPass) {
         if (scene.superRender) {
             DrawRenderedScene(program, render);
         } else {
-            DrawEditedScene(program);
+            DrawEditedScene(program, render);
         }
         DrawHelpers(program, fullPass);
         FinishSceneRender(session, scene, render);

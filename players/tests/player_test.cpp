@@ -22,6 +22,7 @@
 #include "engine/scriptapi/testing/tests/network_turn.h"
 #include "engine/session/game_run.h"
 #include "engine/sound/mixer.h"
+#include "engine/text/script_pieces.h"
 #include "platform/basics/joined_text.h"
 #include "platform/files/files.h"
 #include "platform/gpu/recording_gpu.h"
@@ -1012,6 +1013,32 @@ TEST_F(Players, ReadyMadeScriptsThatDrawThemselvesAreSeenInHeadsets) {
         }
         EXPECT_GT(MeanDifference(pictures[0], pictures[1]), 10);
     }
+}
+
+// Eyes that the game leaves to others would be black.
+TEST_F(Players, ReadyMadeContrastIsSeenInHeadsets) {
+    TextEditor editor;
+    SetEditorText(editor, "void OPEN()\n{\n}\n\nvoid LOOP()\n{\n}\n\nvoid CLOSE()\n{\n}\n");
+    const std::string plain = editor.document.text;
+    const std::optional<ScriptPiece> piece =
+        ReadScriptPiece(folders.program, "Luminosity/Contrast");
+    ASSERT_TRUE(piece);
+    InsertScriptTemplate(editor, piece->parts, piece->sectionName);
+    const auto see = [&](const std::string& script) {
+        std::string error;
+        ImageBuffer picture;
+        player.emplace(folders, GpuOptions{.softwareDriver = true});
+        EXPECT_TRUE(player->Start(SaveGame("seen.ovq", script), 240, 200, error)) << error;
+        EXPECT_TRUE(Play(2)) << player->error;
+        EXPECT_NE(player->PlayerRenderEye({.pose = {.position = {0, 1.6f, 0}}}, 0), nullptr);
+        EXPECT_TRUE(ReadBackBuffer(player->device, picture));
+        return picture;
+    };
+    const ImageBuffer usual = see(plain), changed = see(editor.document.text);
+    ImageBuffer black = usual;
+    std::ranges::fill(black.pixels, uint8_t{0});
+    EXPECT_GT(MeanDifference(changed, usual), 1);
+    EXPECT_GT(MeanDifference(changed, black), MeanDifference(usual, black) / 2);
 }
 
 TEST(PlayerPictures, LookTheSameOverOpenGl) {
