@@ -6,7 +6,6 @@
 
 #include "platform/system/memory.h"
 
-struct Object3D;
 struct SceneSnapshot;
 struct Session;
 
@@ -21,8 +20,6 @@ struct StepCounts {
 
 // Of any tab's project as it is. It shares its memory with the tab's steps.
 SceneSnapshot TakeSnapshotOfTab(Session& session);
-// Of the vertices with their maps, and of the corners of the faces.
-uint64_t HashShape(const Object3D& mesh);
 
 // The program's share. The oldest steps go when those of all tabs take more than this; the last one
 // of each tab stays.

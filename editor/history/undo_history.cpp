@@ -1,7 +1,6 @@
 #include "editor/history/undo_history.h"
 
 #include <algorithm>
-#include <bit>
 #include <optional>
 #include <utility>
 
@@ -14,13 +13,13 @@
 #include "engine/edit/core/targets.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/textures/stock_textures.h"
+#include "engine/mesh/shape_hash.h"
 #include "engine/modeller/painting/paint_history.h"
 #include "engine/scene/morphs.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/session/game_run.h"
-#include "platform/basics/hash.h"
 #include "platform/jobs/run_in_memory.h"
 
 namespace {
@@ -370,19 +369,6 @@ void ResetUndoHistory(EditorProgram& program) {
     ReplayedSelectionOf(program) = {};
     // The one whole copy is made now, so that the first edit is as quick as the others.
     history.last = TakeSnapshot(CurrentScene(program), {});
-}
-
-uint64_t HashShape(const Object3D& mesh) {
-    uint64_t hash = HashNumbers(mesh.vertices.size(), mesh.faces.size());
-    for (const ObjectVertex& v : mesh.vertices) {
-        for (const float value : {v.x, v.y, v.z, v.u, v.v}) {
-            hash = HashNumbers(hash, std::bit_cast<uint32_t>(value));
-        }
-    }
-    for (const ObjectFace& face : mesh.faces) {
-        hash = HashNumbers(hash, face.n0, face.n1, face.n2);
-    }
-    return hash;
 }
 
 SceneSnapshot TakeSnapshotOfTab(Session& session) {

@@ -5,11 +5,11 @@
 #include <utility>
 
 #include "editor/dialog_kit/known_files.h"
-#include "editor/history/done_steps.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/files/bank_files.h"
 #include "engine/edit/textures/stock_textures.h"
+#include "engine/mesh/shape_hash.h"
 #include "engine/session/game_run.h"
 #include "platform/files/files.h"
 

@@ -18,6 +18,7 @@
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/light_shadows.h"
 #include "engine/scene/object_names.h"
+#include "engine/scene/projects/baked_light_blocks.h"
 #include "engine/scene/projects/project_loading.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_lifecycle.h"
@@ -135,6 +136,12 @@ bool PlaceProjectAnew(SceneRecord& scene, Project project, const ProjectLoadOpti
     const int vegetalSunShadows = scene.vegetalSunShadows;
     const SceneReflections reflections = scene;
     ResetRenderSettings(scene);
+    // Who opens it bakes such light beside the window, as that of projects without any.
+    if (FindLightToBake(project) == LightToBake::All) {
+        scene.shadowsInLightmaps = AreShadowsInLightmaps(*project.scene);
+        ForgetBakedLight(project);
+        project.scene->superRender = true;
+    }
     if (PlaceProject(scene, std::move(project), options, placement, error)) {
         return true;
     }

@@ -257,24 +257,8 @@ SceneTablesScope::~SceneTablesScope() {
 }
 
 SceneLightsScope::SceneLightsScope(Session& session, const SceneRecord& scene) {
-    if (&scene == session.scenes->mainScene.get()) {
-        return;
-    }
-    device = session.host->device;
-    lights.assign(device->lights.begin(), device->lights.end());
-    activeLights = std::exchange(device->activeLights, {});
-    lightCount = std::exchange(device->lightCount, scene.lightCount);
-    for (int i = 0; i < deviceLightCount; i++) {
-        device->lights[i] = scene.lights[i].fixed;
-        device->lights[i].active = false;
-    }
-}
-
-SceneLightsScope::~SceneLightsScope() {
-    if (device != nullptr) {
-        std::ranges::copy(lights, device->lights.begin());
-        device->activeLights = std::move(activeLights);
-        device->lightCount = lightCount;
+    if (&scene != session.scenes->mainScene.get()) {
+        lamps.emplace(*session.host->device, scene);
     }
 }
 

@@ -6,9 +6,11 @@
 // record and its program are only retired: they go when nothing can be using them.
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "engine/render/render_device.h"
+#include "engine/scene/device_lamps.h"
 
 struct Clone;
 struct SceneRecord;
@@ -60,15 +62,9 @@ private:
 class SceneLightsScope {
 public:
     SceneLightsScope(Session& session, const SceneRecord& scene);
-    ~SceneLightsScope();
-    SceneLightsScope(const SceneLightsScope&) = delete;
-    SceneLightsScope& operator=(const SceneLightsScope&) = delete;
 
 private:
-    RenderDevice* device = nullptr; // null: nothing was changed
-    std::vector<DeviceLight> lights;
-    std::vector<int> activeLights;
-    int lightCount = 0;
+    std::optional<DeviceLampsScope> lamps;
 };
 
 // ---- Scripts

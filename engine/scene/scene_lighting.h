@@ -74,6 +74,7 @@ struct KeptLighting {
     float precalcVertexValue = 1;    // of vertices of loaded precalculated copies
     int nextLightmapTile = 0;        // to be reserved; 8 after the default ones
     bool superRender = false;        // the world has its baked light
+    uint64_t litFrom = 0;            // HashLightOrigin of when that was baked; 0: not known
 
     // Plants in baked light.
     int vegetalBspMode = -1;             // 1 no plants, -2 as displayed, others: as rays meet them

@@ -163,15 +163,6 @@ std::unique_ptr<Object3D> UnlitCopy(const SceneRecord& scene, int index) {
     return copy;
 }
 
-void ForgetBakedLight(Project& project) {
-    project.header.worldPrecalcVersion = 0;
-    project.header.lightmapsVersion = 0;
-    project.scene->header = WriteProjectHeader(project.header);
-    project.precalculated.clear();
-    project.precalculatedBump.clear();
-    project.lightmaps = {};
-}
-
 // ---- Lightmaps
 
 constexpr int tilesPerJob = 64;
@@ -379,6 +370,16 @@ bool WriteLightmaps(ProjectWriter& writer) {
         WriteBytes(writer.file, stored[i]);
     }
     return true;
+}
+
+void ForgetBakedLight(Project& project) {
+    project.header.worldPrecalcVersion = 0;
+    project.header.lightmapsVersion = 0;
+    project.header.lightAge = lightOfUnknownAge;
+    project.scene->header = WriteProjectHeader(project.header);
+    project.precalculated.clear();
+    project.precalculatedBump.clear();
+    project.lightmaps = {};
 }
 
 void PlaceLightmaps(SceneRecord& scene, Project& project, const ProjectPlacement& placement) {

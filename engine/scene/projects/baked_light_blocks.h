@@ -13,5 +13,8 @@
 [[nodiscard]] bool ReadLightmaps(ProjectReader& reader);
 [[nodiscard]] bool WriteLightmaps(ProjectWriter& writer);
 
+// As if the project had been saved without it.
+void ForgetBakedLight(Project& project);
+
 // Into the scene and onto its device, if placement.bakedLight is set.
 void PlaceLightmaps(SceneRecord& scene, Project& project, const ProjectPlacement& placement);

@@ -31,7 +31,22 @@ struct Project {
     StoredSettings storedSettings;
 };
 
-// The project was saved with its baked light. Lightmaps may be missing: they are computed then.
 inline bool HasBakedLight(const Project& project) {
     return project.header.worldPrecalcVersion != 0;
+}
+
+// How much of a project's baked light has to be computed when it is opened.
+enum class LightToBake {
+    None,
+    Lightmaps, // they weren't saved
+    All,       // it may not fit any more, and nobody saw that: it was saved in the working view
+};
+inline LightToBake FindLightToBake(const Project& project) {
+    if (!HasBakedLight(project)) {
+        return LightToBake::None;
+    }
+    return !project.scene->superRender && project.header.lightAge != lightUpToDate
+               ? LightToBake::All
+           : project.header.lightmapsVersion == 0 ? LightToBake::Lightmaps
+                                                  : LightToBake::None;
 }

@@ -55,6 +55,7 @@ constexpr HeaderField fields[] = {
     {&H::thumbnailPresent, 339, 1, anyValue, "thumbnail"},
     {&H::runFlags, 340, 1, anyValue, "run flags"},
     {&H::environmentFacesVersion, 341, 1, anyValue, "environment maps"},
+    {&H::lightAge, 342, 1, anyValue, "light"},
     {&H::lightmapSize, 343, 1, anyValue, "lightmap size"},
     {&H::vertexKeysPresent, 344, 1, anyValue, "vertex keys"},
     {&H::smoothingVersion, 348, 1, anyValue, "smoothing"},

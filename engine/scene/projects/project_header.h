@@ -10,6 +10,9 @@
 
 constexpr size_t projectHeaderSize = 360;
 
+// Whether baked light still fits what it shines on. Older programs write that it isn't known.
+enum LightAge : int { lightOfUnknownAge, lightUpToDate, lightOutdated };
+
 // Versions are 0 where the block is missing. The defaults are those of an empty file.
 struct ProjectHeader {
     std::string banner; // for people; the end of its field holds the seal (project_seal.h)
@@ -68,6 +71,7 @@ struct ProjectHeader {
     int viewerOptions = 0; // bits 0 to 3: heights from textures; 4 to 7: pixels stay in memory
     int shownShadows = 0;  // that the editor's user has chosen; older programs write 0
     int lightmapSize = 0;  // texels a side of a whole tile; older programs write 0
+    int lightAge = lightOfUnknownAge;
 
     std::array<uint8_t, 3> reserved = {}; // kept as they are
 };

@@ -5,6 +5,7 @@
 #include "engine/io/checksum.h"
 #include "engine/io/old_versions.h"
 #include "engine/mesh/object_swap.h"
+#include "engine/scene/baking/light_origin.h"
 #include "engine/scene/projects/added_object_block.h"
 #include "engine/scene/projects/baked_light_blocks.h"
 #include "engine/scene/projects/closing_blocks.h"
@@ -342,6 +343,12 @@ ProjectHeader MakeProjectHeader(const SceneRecord& scene, const ProjectSaveOptio
         header.reserved = old.reserved;
     }
     header.shownShadows = options.shownShadows.value_or(old.shownShadows);
+    if (header.worldPrecalcVersion != 0) {
+        const bool isKnown = scene.litFrom != 0;
+        header.lightAge = !isKnown                                  ? old.lightAge
+                          : scene.litFrom == HashLightOrigin(scene) ? lightUpToDate
+                                                                    : lightOutdated;
+    }
     return header;
 }
 

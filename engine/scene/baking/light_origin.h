@@ -1,0 +1,11 @@
+#pragma once
+
+// Whether baked light still fits its scene.
+
+#include <cstdint>
+
+struct SceneRecord;
+
+// Of all that the light is computed from: what throws and takes shadows in the world, the lamps,
+// daylight and plants. SceneLighting's litFrom keeps what it was.
+uint64_t HashLightOrigin(const SceneRecord& scene);
