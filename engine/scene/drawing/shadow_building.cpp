@@ -15,6 +15,7 @@
 #include "engine/scene/drawing/tetra_directions.h"
 #include "engine/scene/drawing/world_draws.h"
 #include "engine/scene/room_lookups.h"
+#include "engine/scene/scene_bounds.h"
 #include "engine/scene/view_culling.h"
 
 namespace {
@@ -67,23 +68,42 @@ Vec3 SheetOf(DrawingState& state, const Object3D& mesh) {
     return known->second;
 }
 
-// Baked shadows begin at the dark faces of the world. A single sheet that the sun shines onto has
+// Baked shadows begin at the dark faces of the world. A single sheet that the light shines onto has
 // none. Below the lowest one there is nothing that its shadow could fall on.
-std::vector<bool> FindSheetsInSun(const ScenePass& pass) {
+std::vector<bool> FindLitSheets(const ScenePass& pass) {
     constexpr float leastHeight = 0.001f;
     const SceneRecord& scene = pass.scene;
+    const PassLight& light = *pass.light;
+    const bool isSun = light.kind == LightKind::Daylight;
+    std::vector<int> reached;
     float lowest = std::numeric_limits<float>::lowest();
-    for (const std::unique_ptr<Object3D>& object : scene.worldObjects) {
-        lowest = std::max(lowest, object->faces.empty() ? lowest : object->calcBox[3]);
+    const auto add = [&](int i) {
+        const Object3D& mesh = *scene.worldObjects[i];
+        if (!mesh.faces.empty()) {
+            reached.push_back(i);
+            lowest = std::max(lowest, mesh.calcBox[3]);
+        }
+    };
+    if (isSun) {
+        for (int i = 0; i < WorldObjectCount(scene); i++) {
+            add(i);
+        }
+    } else {
+        ForEachWorldObjectNear(scene, WidenedBox({light.position, light.position}, light.range),
+                               add);
     }
-    std::vector<bool> sheets;
-    for (const std::unique_ptr<Object3D>& object : scene.worldObjects) {
+    std::vector<bool> sheets(scene.worldObjects.size());
+    for (const int i : reached) {
+        const Object3D& mesh = *scene.worldObjects[i];
+        const Vec3 sheet = SheetOf(pass.state, mesh);
+        if (sheet == Vec3() || mesh.status == roomStatus || // whose normals look inward
+            mesh.calcBox[3] >= lowest - leastHeight) {
+            continue;
+        }
         Mat4 turn;
-        const bool isAbove = object->calcBox[3] < lowest - leastHeight;
-        sheets.push_back(isAbove && object->status != roomStatus && // its normals look inward
-                         Vec3Dot(Transformed(SheetOf(pass.state, *object),
-                                             Mat4RotationPart(StandingPlacement(*object), turn)),
-                                 pass.light->direction) > 0);
+        const Vec3 normal = Transformed(sheet, Mat4RotationPart(StandingPlacement(mesh), turn));
+        const Vec3 ray = isSun ? light.direction : StandingPosition(mesh) - light.position;
+        sheets[i] = Vec3Dot(normal, ray) > 0;
     }
     return sheets;
 }
@@ -112,9 +132,7 @@ bool DrawCasters(ScenePass& casting) {
                            .secondaryScenes = false};
     std::vector<bool> sheets;
     if (!isAnyDrawn && casting.reach != LightReach::Distance) {
-        if (light.kind == LightKind::Daylight) {
-            sheets = FindSheetsInSun(casting);
-        }
+        sheets = FindLitSheets(casting);
         if (std::ranges::count(sheets, true) == 0) {
             return false;
         }

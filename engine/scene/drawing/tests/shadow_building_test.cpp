@@ -417,20 +417,26 @@ TEST_F(ShadowBuilding, WorldJoinsOthers) {
     EXPECT_EQ(At(45, 32)[1], 0);
     EXPECT_GT(At(55, 32)[1], 100);
 
-    // Sheets have no baked shadows in the sun.
-    for (const auto& object : scene.worldObjects) {
-        object->lightSlots[0] = daylightNumber;
-    }
-    PrepareFrame();
-    PassLight sun = LightOfScene(pass, daylightNumber);
+    // Sheets have no baked shadows where the light shines onto them.
     pass.reach = LightReach::ChosenLights;
-    EXPECT_FALSE(BuildShadows(pass, sun));
+    const auto throwsShadow = [&](int light) {
+        for (const auto& object : scene.worldObjects) {
+            object->lightSlots[0] = light;
+        }
+        PrepareFrame();
+        PassLight shadowed = LightOfScene(pass, light);
+        return BuildShadows(pass, shadowed);
+    };
     Object3D& cube = *scene.worldObjects[1];
-    std::erase_if(cube.faces, [&](const ObjectFace& face) {
-        return std::ranges::any_of(FaceCorners(cube, face), [](const Vec3& c) { return c.y > 0; });
-    });
-    cube.changed = true;
-    EXPECT_TRUE(BuildShadows(pass, sun));
+    for (const bool isSheet : {false, true}) {
+        EXPECT_EQ(throwsShadow(0), isSheet);
+        EXPECT_EQ(throwsShadow(daylightNumber), isSheet);
+        std::erase_if(cube.faces, [&](const ObjectFace& face) {
+            return std::ranges::any_of(FaceCorners(cube, face),
+                                       [](const Vec3& corner) { return corner.y > 0; });
+        });
+        cube.changed = true;
+    }
 }
 
 // Scripts may ask for any number.
