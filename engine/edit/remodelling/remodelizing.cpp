@@ -179,9 +179,9 @@ Outcome RemodelizeReduce(Edit& edit, const TexturedReduction& options) {
     }
     const auto reduce = [options](RemeshWork& work) -> Remeshed {
         ClearMeshSelection(work.copy);
-        const std::unique_ptr<Object3D> reduced = ReduceFaces(
-            work.copy, options.percent,
-            options.withEdges ? ReduceProfile::WithBorders : ReduceProfile::KeepShape);
+        const std::unique_ptr<Object3D> reduced =
+            ReduceFaces(work.copy, options.percent,
+                        options.withEdges ? ReduceProfile::WithBorders : ReduceProfile::KeepShape);
         if (reduced == nullptr || IsCancelled(&work.control)) {
             return {};
         }
