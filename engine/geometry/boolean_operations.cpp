@@ -51,6 +51,16 @@ CrossingRules MergeRules(const Surface& surface, const Surface& cutter,
                      KeepsBehind(request) ? -1 : 1, request.scale);
 }
 
+CrossingRules ClosedRules(const Surface& surface, const Surface& cutter,
+                          const BooleanRequest& request, bool isSplit) {
+    if (!isSplit) {
+        return MergeRules(surface, cutter, request);
+    }
+    const bool byMatter = request.scale == 0 && !IsFlat(surface);
+    return byMatter ? MakeRules(surface, cutter, MovedSurface::Surface, -1, 1)
+                    : SplitRules(surface, cutter, request, 0);
+}
+
 // Gives the piece that the mode asks for and, if there is a second one, the rest.
 BooleanOutcome CutObject(FacePartitionTree& tree, const Object3D& object, const Object3D& cutter,
                          const BooleanRequest& request, std::unique_ptr<Object3D>& first,
@@ -74,8 +84,7 @@ BooleanOutcome CutObject(FacePartitionTree& tree, const Object3D& object, const 
         return crossing.seams.empty() ? BooleanOutcome::Apart : BooleanOutcome::Cut;
     };
     if (cutterSurface.isClosed) {
-        return cut(cutterSurface, second != nullptr ? SplitRules(surface, cutterSurface, request, 0)
-                                                    : MergeRules(surface, cutterSurface, request));
+        return cut(cutterSurface, ClosedRules(surface, cutterSurface, request, second != nullptr));
     }
 
     if (const std::optional<Surface> halfSpace = MakeHalfSpace(cutterSurface, surface)) {

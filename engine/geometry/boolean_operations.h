@@ -38,7 +38,9 @@ BooleanPiece BooleanMergeObjects(FacePartitionTree& tree, const Object3D& object
                                  bool exact, JobControl* control = nullptr);
 
 // Both sides at once: every part of the object's surface ends up in one of the two pieces. The
-// first is the one that BooleanMergeObjects keeps. A piece without faces is null.
+// first is the one that BooleanMergeObjects keeps. A piece without faces is null. With a scale of 0
+// faces on the surface of a closed cutter go with what lies behind them: one that stands on a floor
+// leaves it whole. Only flat objects, which have nothing behind them, are cut there.
 BooleanOutcome SplitObjectByObject(FacePartitionTree& tree, const Object3D& object,
                                    const Object3D& cutter, int mode, float orientation, float scale,
                                    std::unique_ptr<Object3D>& first,

@@ -303,7 +303,7 @@ void Compute(BooleanWork& work, JobControl& control) {
     if (work.options.kind == VolumeBoolean::Split) {
         FacePartitionTree tree;
         tree.sliceFaces = work.options.fullCutting;
-        work.outcome = SplitObjectByObject(tree, *first.shape, second.Cutter(), inFront, 1, 1,
+        work.outcome = SplitObjectByObject(tree, *first.shape, second.Cutter(), inFront, 1, 0,
                                            first.piece, work.rest, &control);
         LeaveGhosts(work, *outside, control);
         return;

@@ -452,6 +452,20 @@ TEST_F(VolumeBooleans, SplitLeavesTheCutter) {
     EXPECT_NEAR(Measure({&Mesh({false, second})}).volume, -64, 1e-3);
 }
 
+// The cutter stands on the floor of a house and reaches through its wall.
+TEST_F(VolumeBooleans, ASplitDoorwayLeavesTheFloorWhole) {
+    const int house = AddBox({10, 6, 10}, {}, solidStatus);
+    Object3D inside;
+    CreateBoxMesh(inside, 8, 4, 8);
+    MergeObjectInto(Mesh({false, house}), &inside);
+    Select(house, AddBox({2, 2, 2}, {4, 1, 0}, solidStatus));
+    ASSERT_TRUE(IsDone(RunToEnd(
+        edit, [](Edit& run) { return BooleanOperation(run, {.kind = VolumeBoolean::Split}); })));
+    const double wall = 2 * 4, walls = 2 * (100 + 2 * 60) + 2 * (64 + 2 * 32);
+    EXPECT_NEAR(Measure({&Mesh({false, WorldObjectCount(scene) - 1})}).area, wall, 1e-3);
+    EXPECT_NEAR(Measure({&Mesh({false, house})}).area, walls - wall, 1e-3);
+}
+
 // A doorway through a wall, by two bars that overlap. Faces in it would add to the area.
 TEST_F(VolumeBooleans, MergedCuttersLeaveNothingInTheirHole) {
     struct Case {
