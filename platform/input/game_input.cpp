@@ -102,6 +102,15 @@ void ResetGameInput(GameInput& input) {
     ForgetTypedText(input);
 }
 
+void ReleaseScriptedKeys(GameInput& input) {
+    for (size_t key = 0; key < input.scriptedKeys.size(); key++) {
+        if (input.scriptedKeys[key]) {
+            input.keys->keyStates[key] = 0;
+        }
+    }
+    input.scriptedKeys.reset();
+}
+
 void ForgetTypedText(GameInput& input) {
     input.charAvailable = false;
     input.keys->typedText.clear();

@@ -4,6 +4,7 @@
 // button, so that a game which knows nothing of pads can be played with one.
 
 #include <array>
+#include <bitset>
 #include <vector>
 
 #include "platform/input/game_pads.h"
@@ -44,12 +45,16 @@ struct GameInput {
     float virtualPointerX = 0, virtualPointerY = 0; // pixels by which the second stick has moved it
     bool padUsed = false;
     JoystickState joystick = {};
+    std::bitset<512> scriptedKeys = {}; // of the key table: a script holds them down
 };
 
 // The functions below need `keys`.
 
 // At the start and the stop of a game: forgets the game's own part, and what was typed.
 void ResetGameInput(GameInput& input);
+
+// At the stop of any game, also of one in the background.
+void ReleaseScriptedKeys(GameInput& input);
 
 // When a text gets the keys: what was typed before was meant for the game.
 void ForgetTypedText(GameInput& input);

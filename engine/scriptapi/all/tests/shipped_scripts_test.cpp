@@ -25,6 +25,7 @@
 #include "engine/scene/scene_textures.h"
 #include "engine/scriptapi/all/script_functions.h"
 #include "engine/scriptapi/testing/tests/network_turn.h"
+#include "engine/scriptapi/testing/tests/subject_tests.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
 #include "engine/scriptapi/widgets/script_toolkit.h"
 #include "engine/shapes/architecture.h"
@@ -186,6 +187,11 @@ std::string ExampleIn(const std::string& script) {
     return example;
 }
 
+// In which text the example looks for the class.
+int NumberOfText(const std::string& example) {
+    return std::stoi(example.substr(example.find(',', example.find("ClassFromScript(")) + 1));
+}
+
 class ShippedClass : public testing::TestWithParam<std::string> {};
 
 TEST_P(ShippedClass, ServesAnotherScript) {
@@ -194,9 +200,9 @@ TEST_P(ShippedClass, ServesAnotherScript) {
         TestGame game(Options(scene));
         const auto script = ReadScriptTemplate(game.session.folders.program, GetParam());
         ASSERT_TRUE(script);
-        game.scene.scripts[1] = *script;
         const std::string example = ExampleIn(*script);
         ASSERT_EQ(example, WithAllEntries(example));
+        game.scene.scripts[NumberOfText(example)] = *script;
         Play(game, GetParam() + "-user" + place, example);
     }
 }
@@ -1076,6 +1082,24 @@ TEST(ShippedPieces, PhysicsNeedsNoWorld) {
 
 INSTANTIATE_TEST_SUITE_P(All, ShippedPiece, testing::ValuesIn(PieceNames()),
                          [](const auto& info) { return FileName(info.param); });
+
+// ---- Examples of the pages
+
+TEST(PageExamples, PlayOnTheGroundOfAReader) {
+    for (const auto& [name, text] : AllTestScripts()) {
+        if (name.find(".md ") == name.npos) {
+            continue;
+        }
+        SCOPED_TRACE(name);
+        const auto [options, frames] = WishesOfTestScript(text);
+        TestGame game({.bind = BindScriptFunctions,
+                       .scene = TestScene::Ground,
+                       .picture = options.picture,
+                       .fonts = options.fonts});
+        CheckTestLog(game.Play(text, frames), text);
+        EXPECT_EQ(game.messages, "");
+    }
+}
 
 // ---- On any machine, for as long as it runs
 

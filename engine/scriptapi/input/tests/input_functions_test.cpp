@@ -41,6 +41,18 @@ TEST(InputFunctions, ThePadPressesKeysUntilTheGameStops) {
     EXPECT_EQ(game.keys.keyStates[Key::Space], 0);
 }
 
+TEST(InputFunctions, WhatAScriptPressesIsUpAfterTheGame) {
+    TestGame game;
+    for (const bool inBackground : {false, true}) {
+        game.host.input.foregroundInput = true;
+        game.Run("keyboardSet(38, 1);");
+        EXPECT_EQ(game.keys.keyStates[Key::Up], 1);
+        game.host.input.foregroundInput = !inBackground;
+        game.Stop();
+        EXPECT_EQ(game.keys.keyStates[Key::Up], 0);
+    }
+}
+
 TEST(InputFunctions, ThePointerIsMeasuredInTheTarget) {
     TestGame game;
     GameInput& input = game.host.input;

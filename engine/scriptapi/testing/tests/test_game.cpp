@@ -173,9 +173,7 @@ TestGame::TestGame(const TestGameOptions& options) : options(options), folder(te
     if (options.picture) {
         CreateEffectSet(device, scene.effectSet, {});
     }
-    if (options.scene == TestScene::Full) {
-        FillTestScene(scene);
-    }
+    FillTestScene(scene, options.scene);
 }
 
 TestGame::~TestGame() {

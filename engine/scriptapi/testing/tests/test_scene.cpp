@@ -45,9 +45,16 @@ void AddRoom(SceneRecord& scene) {
     AddWorldObject(scene, std::move(room));
 }
 
+void AddGround(SceneRecord& scene) {
+    auto ground = std::make_unique<Object3D>();
+    CreateGridMesh(*ground, 30, 30, 8);
+    TransformObjectVertices(*ground);
+    AddWorldObject(scene, std::move(ground));
+}
+
 // The lower vertices follow the root, the upper ones the spine.
-void AddFigure(SceneRecord& scene) {
-    std::unique_ptr<Object3D> figure = MakeBox("FIGURE", {1, 2, 1}, {-4, 4, 0}, whiteSlot);
+void AddFigure(SceneRecord& scene, float floor) {
+    std::unique_ptr<Object3D> figure = MakeBox("FIGURE", {1, 2, 1}, {-4, floor - 1, 0}, whiteSlot);
     figure->status = solidStatus;
     for (ObjectVertex& vertex : figure->vertices) {
         vertex.bones[0] = vertex.y > 0 ? 0 : 1;
@@ -88,11 +95,21 @@ void AddLamp(SceneRecord& scene) {
 
 } // namespace
 
-void FillTestScene(SceneRecord& scene) {
+void FillTestScene(SceneRecord& scene, TestScene kind) {
+    if (kind == TestScene::Empty) {
+        return;
+    }
+    if (kind == TestScene::Ground) {
+        AddGround(scene);
+        AddFigure(scene, 0);
+        RebuildObjectBuffersAll(scene);
+        PrepareSceneView(scene);
+        return;
+    }
     AddTexture(scene, whiteSlot, {255, 255, 255, 255});
     AddTexture(scene, redSlot, {255, 0, 0, 255});
     AddRoom(scene);
-    AddFigure(scene);
+    AddFigure(scene, 5);
     for (int i = 0; i < 3; i++) {
         AddAddedObject(scene, MakeBox("BOX" + std::to_string(i), {1, 1, 1},
                                       {3 * static_cast<float>(i), 0, 0}, redSlot));

@@ -13,10 +13,12 @@
 //     packed file        "packed.txt", which holds "packed"
 //
 // The eye is 8 away from the origin, at which it looks.
+//
+// A reader of the pages has less: a ground at y = 0 as world 0, and on it the figure.
 
 struct SceneRecord;
 
-enum class TestScene { Empty, Full };
+enum class TestScene { Empty, Full, Ground };
 
 // The scene is empty, and has its device.
-void FillTestScene(SceneRecord& scene);
+void FillTestScene(SceneRecord& scene, TestScene kind = TestScene::Full);
