@@ -219,11 +219,6 @@ bool WillBake(const ProjectOpening& opening) {
                                    : project.scene->superRender);
 }
 
-bool MovesCamera(const KeyframeTrack& track) {
-    return std::ranges::adjacent_find(track.cameraKeys, std::ranges::not_equal_to()) !=
-           track.cameraKeys.end();
-}
-
 void TellWhatStayedInFile(EditorProgram& program, const ProjectPlacement& placement) {
     if (placement.leftInFile.empty()) {
         return;
@@ -263,7 +258,6 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
         editor.viewOptions.pointCloudRadius = scene.pointCloudSize;
         TakeJournal(editor, scene);
         ResetShapePath(*session.workbench, scene.shapePath);
-        session.game->options.cameraAnimation = MovesCamera(scene.keyframeTrack);
         editor.scriptErrors = {};
         *editor.effects = {.currentEffectFilePath =
                                JoinPath(ProjectFolder(session.project), "shader.shd")};

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cassert>
+#include <functional>
 #include <utility>
 
 #include "engine/animation/animation_claims.h"
@@ -64,6 +65,11 @@ uint8_t StaticKeyFlag(const KeyframeTrack& track, int key) {
     return IsAnimationKey(track, key) && static_cast<size_t>(key) < track.staticKeyFlags.size()
                ? track.staticKeyFlags[key]
                : 0;
+}
+
+bool MovesCamera(const KeyframeTrack& track) {
+    return std::ranges::adjacent_find(track.cameraKeys, std::ranges::not_equal_to()) !=
+           track.cameraKeys.end();
 }
 
 // ---- Places

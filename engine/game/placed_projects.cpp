@@ -168,6 +168,7 @@ void TakeProjectFile(Session& session, std::string_view path) {
                        .splitViewPadMode = describes("SPLITPAD"),
                        .specialPadMode = describes("SPECIALPAD")};
     SessionShare<PlayedLevels>(session) = {};
+    session.game->options.cameraAnimation = MovesCamera(scene.keyframeTrack);
     session.drawing->multiConstant.x = scene.multiFactor;
     session.drawing->multiConstant.y = scene.shadowPenumbra;
     FreeProjectScripts(session);

@@ -592,6 +592,25 @@ void CLOSE() {}
     }
 }
 
+TEST_F(Players, TheCameraMovesByItsKeys) {
+    Project project = MakeCarouselProject(R"(
+vector eye;
+void OPEN() {}
+void LOOP() { getCamera(eye); keyboardSet(400, eye.x); }
+void CLOSE() {}
+)");
+    KeyframeTrack& track = project.scene->keyframeTrack;
+    ASSERT_TRUE(ResizeAnimationKeys(track, AnimatedSceneOf(*project.scene), 1));
+    track.cameraKeys[0].eye.x = 500;
+    track.cameraKeys[1].eye.x = 600;
+    const std::string game = folder.Path() + "/moves.ovq";
+    std::string error;
+    ASSERT_TRUE(SaveProjectFile(project, game, {}, error)) << error;
+    ASSERT_TRUE(player->Start(game, 64, 64, error)) << error;
+    ASSERT_TRUE(Play(3)) << player->error;
+    EXPECT_GE(player->keys.keyStates[400], 500);
+}
+
 TEST_F(Players, EyesAreWholeWhateverTheScriptLeaves) {
     std::string error;
     const std::string game = SaveGame("targets.ovq", R"(
