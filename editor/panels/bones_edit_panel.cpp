@@ -23,6 +23,7 @@
 #include "engine/modeller/rigging/limb_bones.h"
 #include "engine/modeller/rigging/temporary_nodes.h"
 #include "engine/scene/object_belongings.h"
+#include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
 #include "platform/files/files.h"
 
@@ -253,6 +254,7 @@ Outcome SeparateNode(const FigureEdit& figure) {
     GiveBelongings(scene, *part,
                    {.world = scene.worldStates[figure.object.index],
                     .boneList = std::make_unique<Skeleton>(std::move(separated.partBones))});
+    CopyKeyframes(scene, figure.object, *part);
     return Done();
 }
 

@@ -371,14 +371,11 @@ void ConvertTrack(const ObjectTrack<AddedObjectKey>& from, ObjectTrack<WorldObje
 // What follows an object into the other table, beside its mesh.
 void HandOver(SceneRecord& scene, ObjectRef from, ObjectRef to) {
     static_cast<KeptObjectState&>(StateOf(scene, to)) = StateOf(scene, from);
-    KeyframeTrack& track = scene.keyframeTrack;
-    FollowObjects(track, AnimatedSceneOf(scene));
+    CopyKeyframes(scene, from, to);
     if (to.added) {
         scene.addedAnimated[to.index] = scene.worldAnimated[from.index];
-        ConvertTrack(track.worldObjects[from.index], track.addedObjects[to.index]);
     } else {
         scene.worldAnimated[to.index] = scene.addedAnimated[from.index] != 0 ? 1 : 0;
-        ConvertTrack(track.addedObjects[from.index], track.worldObjects[to.index]);
     }
     for (GroupSelection& selection : scene.groupSelections) {
         if (selection == GroupSelection{from.index, from.added}) {
@@ -641,6 +638,20 @@ void MoveObjectInTable(SceneRecord& scene, ObjectRef object, int number) {
     order.erase(order.begin() + object.index);
     order.insert(order.begin() + number, object.index);
     ReorderObjects(scene, object.added, order);
+}
+
+void CopyKeyframes(SceneRecord& scene, ObjectRef from, ObjectRef to) {
+    KeyframeTrack& track = scene.keyframeTrack;
+    FollowObjects(track, AnimatedSceneOf(scene));
+    if (from.added && to.added) {
+        track.addedObjects[to.index] = track.addedObjects[from.index];
+    } else if (from.added) {
+        ConvertTrack(track.addedObjects[from.index], track.worldObjects[to.index]);
+    } else if (to.added) {
+        ConvertTrack(track.worldObjects[from.index], track.addedObjects[to.index]);
+    } else {
+        track.worldObjects[to.index] = track.worldObjects[from.index];
+    }
 }
 
 std::optional<ObjectRef> ConvertObject(SceneRecord& scene, ObjectRef object) {

@@ -70,6 +70,9 @@ void MoveObjectInTable(SceneRecord& scene, ObjectRef object, int number);
 // All at once. The order lists the old numbers, each once; objects that it leaves out are deleted.
 void ReorderObjects(SceneRecord& scene, bool added, const std::vector<int>& order);
 
+// A part of an object moves by keys as the whole does.
+void CopyKeyframes(SceneRecord& scene, ObjectRef from, ObjectRef to);
+
 // To the end of the other table; the last object of its own takes its place. It takes along its
 // mesh, the places in its keys, its navigation markers and the KeptObjectState. What only its old
 // kind has goes: bones, links, baked light, clones. Its faces and status are the caller's to

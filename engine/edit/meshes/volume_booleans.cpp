@@ -379,6 +379,7 @@ Outcome PlacePieces(Edit& edit, BooleanWork& work) {
             return TooManyObjects(false);
         }
         GiveBelongings(scene, {false, added}, CopyBelongings(scene, first.object));
+        CopyKeyframes(scene, first.object, {false, added});
         ReplaceMesh(scene, first.object, Finished(std::move(first.piece), first.isInward),
                     ShapeIs::Other);
         ParseAllNameTags(scene);

@@ -8,6 +8,7 @@
 #include "engine/mesh/mirror_planes.h"
 #include "engine/mesh/object3d.h"
 #include "engine/scene/object_belongings.h"
+#include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -55,6 +56,7 @@ Outcome AddPart(Edit& edit, Parts& parts, bool added, const char* line) {
     if (added == parts.object.added) {
         GiveBelongings(edit.scene, *part, CopyBelongings(edit.scene, parts.object));
     }
+    CopyKeyframes(edit.scene, parts.object, *part);
     if (part->added) {
         KeepSourcesOfInstances(edit.scene); // the part has the object's name
     }
