@@ -144,6 +144,7 @@ template <typename Key>
 void MoveTracks(std::vector<ObjectTrack<Key>>& tracks, int first, const Vec3& offset) {
     for (size_t i = first; i < tracks.size(); i++) {
         tracks[i].start.position += offset;
+        tracks[i].shown.position += offset;
         for (Key& key : tracks[i].keys) {
             key.position += offset;
         }
@@ -509,8 +510,7 @@ void StopPlaying(EditorProgram& program) {
     EndBorrowing(program.tabs, current);
     SceneRecord& scene = *current.session->scenes->mainScene;
     AnimatedScene animated = AnimatedSceneOf(scene);
-    ApplyKeyframeColumn(scene.keyframeTrack, animated, -1);
-    scene.keyframeTrack.currentKey = 0;
+    ChooseAnimationKey(scene.keyframeTrack, animated, 0);
 }
 
 void EndEditing(EditorProgram& program) {

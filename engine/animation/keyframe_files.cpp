@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "engine/animation/animation_claims.h"
+#include "engine/animation/standing_objects.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/basics/text_scan.h"
 #include "platform/files/files.h"
@@ -270,12 +271,13 @@ bool ReadAnimationPath(KeyframeTrack& track, const AnimatedScene& scene, std::st
     AddMissingObjects(read.worldObjects, track.worldObjects, read.cameraKeys.size());
     AddMissingObjects(read.addedObjects, track.addedObjects, read.cameraKeys.size());
     track = std::move(read);
+    NoteShownPlaces(track, scene);
     return true;
 }
 
-bool ExportAnimationPathXml(KeyframeTrack& track, const AnimatedScene& scene,
+bool ExportAnimationPathXml(KeyframeTrack track, const AnimatedScene& scene,
                             std::string_view path) {
-    FollowObjects(track, scene);
+    KeepArrangement(track, scene);
     return HasKeys(track) && SaveTextFile(path, WriteAnimationPath(track));
 }
 
@@ -322,9 +324,9 @@ bool ReadObjectPath(KeyframeTrack& track, int object, std::string_view text) {
     return true;
 }
 
-bool ExportObjectPathXml(KeyframeTrack& track, const AnimatedScene& scene, int object,
+bool ExportObjectPathXml(KeyframeTrack track, const AnimatedScene& scene, int object,
                          std::string_view path) {
-    FollowObjects(track, scene);
+    KeepArrangement(track, scene);
     return FindObjectKey(track.addedObjects, object, 0) != nullptr &&
            SaveTextFile(path, WriteObjectPath(track, object));
 }

@@ -19,9 +19,9 @@ enum class AnimationFileResult {
 };
 
 // False: the file could not be written, and an old one stays. A track without keys isn't written.
-[[nodiscard]] bool ExportAnimationPathXml(KeyframeTrack& track, const AnimatedScene& scene,
+[[nodiscard]] bool ExportAnimationPathXml(KeyframeTrack track, const AnimatedScene& scene,
                                           std::string_view path);
-[[nodiscard]] bool ExportObjectPathXml(KeyframeTrack& track, const AnimatedScene& scene, int object,
+[[nodiscard]] bool ExportObjectPathXml(KeyframeTrack track, const AnimatedScene& scene, int object,
                                        std::string_view path);
 
 // Replaces the track. Objects are found by their numbers: those that the file doesn't know stand

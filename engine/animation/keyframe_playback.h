@@ -10,9 +10,11 @@
 
 // ---- One key
 
-// Shows this key, or with a negative number the places where the objects start. Nothing happens
-// while a game runs, or without such a key.
+// Puts all that the keys move where this one has it. Nothing happens while a game runs, or without
+// such a key.
 void ApplyKeyframeColumn(const KeyframeTrack& track, AnimatedScene& scene, int column);
+// The same for the user, who works on this key from now on.
+void ChooseAnimationKey(KeyframeTrack& track, AnimatedScene& scene, int key);
 
 // ---- Between two keys: t is 0 at k1 and 1 at k2, and may lie beyond them. When k1 is static, only
 // the camera's zoom and the orientation of added objects change. Nothing happens without such keys

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "engine/animation/bone_pose.h"
+#include "engine/animation/keyframe_commands.h"
 #include "engine/game/object_pack_jobs.h"
 #include "engine/game/run_shares.h"
 #include "engine/mesh/object_swap.h"
@@ -190,7 +191,7 @@ void WaitForDeferredTextures(SceneRecord& scene) {
 
 void PrepareObjectsForRun(SceneRecord& scene) {
     UpdatePlacementMatrices(scene);
-    StoreAnimationStartPositions(scene.keyframeTrack, AnimatedSceneOf(scene));
+    UpdateAnimationPlaces(scene.keyframeTrack, AnimatedSceneOf(scene)); // until the run is over
     scene.keyframeTrack.currentKey = scene.keyframeTrack.loopCount = 0;
     for (const auto& skeleton : scene.worldSkeletons) {
         if (skeleton != nullptr) {

@@ -355,12 +355,14 @@ void ArrangeTable(SceneRecord& scene, bool added, std::span<const ObjectId> ids,
 
 void ConvertTrack(const ObjectTrack<WorldObjectKey>& from, ObjectTrack<AddedObjectKey>& to) {
     to.start = from.start;
+    to.shown = from.shown;
     std::ranges::transform(from.keys, to.keys.begin(), KeyAt<AddedObjectKey>);
 }
 
 // The keys of world objects have no orientation beside their rotation, whose angles are blended.
 void ConvertTrack(const ObjectTrack<AddedObjectKey>& from, ObjectTrack<WorldObjectKey>& to) {
     to.start = from.start;
+    to.shown = from.shown;
     Vec3 rotation = from.start.rotation;
     for (size_t i = 0; i < from.keys.size(); i++) {
         rotation = WholeRotation(from.keys[i], rotation);

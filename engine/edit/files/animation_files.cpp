@@ -1,6 +1,7 @@
 #include "engine/edit/files/animation_files.h"
 
 #include "engine/animation/keyframe_files.h"
+#include "engine/animation/keyframe_playback.h"
 #include "engine/edit/files/model_export.h"
 #include "engine/formats/rigs/binary_animation.h"
 #include "engine/formats/rigs/xml3d_skeletons.h"
@@ -63,12 +64,13 @@ Outcome ExportAnimationPath(Edit& edit, const std::string& path) {
 
 Outcome ImportKeyPositions(Edit& edit, const std::string& path) {
     SceneRecord& scene = edit.scene;
-    const AnimatedScene animated = AnimatedSceneOf(scene);
+    AnimatedScene animated = AnimatedSceneOf(scene);
     switch (
         scene.animationPathKind != 0
             ? ImportObjectPathXml(scene.keyframeTrack, animated, CurrentAddedObject(scene), path)
             : ImportAnimationPathXml(scene.keyframeTrack, animated, path)) {
         case AnimationFileResult::Done:
+            ChooseAnimationKey(scene.keyframeTrack, animated, scene.keyframeTrack.currentKey);
             return Done();
         case AnimationFileResult::NoFile:
             return CannotRead(path);

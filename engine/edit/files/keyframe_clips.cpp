@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/formats/model/model_axes.h"
+#include "engine/animation/key_turns.h"
 #include "engine/scene/scene_record.h"
 #include "platform/basics/convert.h"
 
@@ -22,14 +22,6 @@ float SecondsOfKey(const KeyframeTrack& track) {
 int FramesOfTurn(const Vec3& turn) {
     const float largest = std::max({std::abs(turn.x), std::abs(turn.y), std::abs(turn.z)});
     return TruncateToRange(std::ceil(largest / longestTurnDegrees), 1, mostFramesOfKey);
-}
-
-Mat4 PlacementOf(const AddedObjectKey& key) {
-    return ComposeMatrix(key.position, WholeOrientation(key));
-}
-
-Mat4 PlacementOf(const WorldObjectKey& key) {
-    return PlacementOf(KeyAt<AddedObjectKey>(key));
 }
 
 // A skeleton goes through neighbouring keys, and stays in one that is far from the next.

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "engine/animation/key_ranges.h"
+#include "engine/animation/keyframe_commands.h"
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/posed_copies.h"
 #include "engine/edit/core/workbench.h"
@@ -310,6 +311,8 @@ Exchange FillExchange(Edit& edit, const ModelExportOptions& options, std::string
         ClipsOfKeys(exchange.scene, options.exportFormatType == ExportType::Gltf
                                         ? ClipOptions{gltfAnimationName, secondsOfGltfKey}
                                         : ClipOptions{fbxTakeName, secondsOfFbxKey});
+    const ScopedValue exported(scene.keyframeTrack, scene.keyframeTrack); // as it is seen
+    UpdateAnimationPlaces(scene.keyframeTrack, AnimatedSceneOf(scene));
     for (size_t i = 0; i < objects.size(); i++) {
         AddKeyframeTrack(exchange.clips, scene, objects[i], exchange.scene, static_cast<int>(i));
     }

@@ -218,7 +218,8 @@ void FollowPivot(SceneRecord& scene, ObjectRef object, const PivotChange& change
             return;
         }
         auto& track = tracks[object.index];
-        static_cast<ObjectPlace&>(track.start) = PlaceAfter(track.start, change, {});
+        track.start = PlaceAfter(track.start, change, {});
+        track.shown = PlaceAfter(track.shown, change, {});
         for (auto& key : track.keys) {
             Quat after;
             if constexpr (requires { key.orientation; }) {

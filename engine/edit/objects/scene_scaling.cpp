@@ -17,6 +17,7 @@ template <typename Tracks>
 void MoveTracks(Tracks& tracks, const Mat4& matrix) {
     for (auto& track : tracks) {
         track.start.position = Transformed(track.start.position, matrix);
+        track.shown.position = Transformed(track.shown.position, matrix);
         for (auto& key : track.keys) {
             key.position = Transformed(key.position, matrix);
         }

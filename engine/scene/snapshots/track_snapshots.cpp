@@ -13,6 +13,7 @@ std::span<const ObjectTrackSnapshot<Key>> ListOf(const TrackSnapshot::Tracks<Key
 template <typename Key>
 bool IsSameTrack(const ObjectTrackSnapshot<Key>& a, const ObjectTrackSnapshot<Key>& b) {
     return std::memcmp(&a.start, &b.start, sizeof(ObjectPlace)) == 0 &&
+           std::memcmp(&a.shown, &b.shown, sizeof(ObjectPlace)) == 0 &&
            HaveSameElements(a.keys, b.keys);
 }
 
@@ -28,7 +29,8 @@ TrackSnapshot::Tracks<Key> Take(const std::vector<ObjectTrack<Key>>& tracks,
     std::vector<ObjectTrackSnapshot<Key>> taken(tracks.size());
     for (size_t i = 0; i < tracks.size(); i++) {
         taken[i] = {tracks[i].start,
-                    TakePieces(tracks[i].keys, i < old.size() ? old[i].keys : ArrayPieces<Key>())};
+                    TakePieces(tracks[i].keys, i < old.size() ? old[i].keys : ArrayPieces<Key>()),
+                    tracks[i].shown};
     }
     if (std::ranges::equal(taken, old, IsSameTrack<Key>)) {
         return last;
@@ -42,6 +44,7 @@ void Restore(std::vector<ObjectTrack<Key>>& tracks, const TrackSnapshot::Tracks<
     tracks.resize(wanted.size());
     for (size_t i = 0; i < wanted.size(); i++) {
         tracks[i].start = wanted[i].start;
+        tracks[i].shown = wanted[i].shown;
         RestorePieces(tracks[i].keys, wanted[i].keys);
     }
 }

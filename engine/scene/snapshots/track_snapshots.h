@@ -12,6 +12,7 @@ template <typename Key>
 struct ObjectTrackSnapshot {
     ObjectPlace start;
     ArrayPieces<Key> keys;
+    ObjectPlace shown;
 };
 
 struct TrackSnapshot {
