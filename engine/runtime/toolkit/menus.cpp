@@ -345,6 +345,10 @@ void OpenContextualMenu(Toolkit& toolkit, int menu) {
 
 void CloseMenuTree(Toolkit& toolkit, ScriptMenu& menu) {
     toolkit.windowing.menuOpen = false;
+    const int atPointer = toolkit.openContextualMenu;
+    if (atPointer >= 0 && toolkit.scriptMenus[atPointer].get() == &menu) {
+        toolkit.openContextualMenu = -1;
+    }
     menu.open = false;
     menu.scroll = 0;
     for (const ScriptMenuEntry& entry : menu.entries) {

@@ -223,7 +223,6 @@ void RunContextualMenu(Toolkit& toolkit, FramePass& pass) {
     windowing.inactive = false;
     if (!isOver && ClickTaken(toolkit)) {
         CloseMenuTree(toolkit, *toolkit.scriptMenus[menu]);
-        toolkit.openContextualMenu = -1;
     }
     if (windowing.resultCode >= 1) {
         pass.RunEvents(WindowingSource::ContextualMenu, menu, windowing.resultCode);
@@ -231,8 +230,7 @@ void RunContextualMenu(Toolkit& toolkit, FramePass& pass) {
 }
 
 bool IsMenuOpen(const Toolkit& toolkit) {
-    const int menu = toolkit.openContextualMenu; // a script may have hidden it
-    return (menu >= 0 && toolkit.scriptMenus[menu]->open) ||
+    return toolkit.openContextualMenu >= 0 ||
            std::ranges::any_of(toolkit.scriptMenuBars,
                                [](const auto& bar) { return bar != nullptr && bar->open; });
 }
@@ -254,7 +252,7 @@ void CloseMenus(Toolkit& toolkit) {
             CloseMenuTree(toolkit, *bar);
         }
     }
-    if (const int menu = std::exchange(toolkit.openContextualMenu, -1); menu >= 0) {
+    if (const int menu = toolkit.openContextualMenu; menu >= 0) {
         CloseMenuTree(toolkit, *toolkit.scriptMenus[menu]);
     }
 }
