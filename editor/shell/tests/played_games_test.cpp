@@ -352,6 +352,31 @@ TEST_F(PlayedGames, DrawBeforeWallsAfterPicturesOfTheirOwn) {
     }
 }
 
+// A ready-made sky or landscape is seen while one works, too, and objects stand in front of it.
+TEST_F(PlayedGames, DrawWhatLiesBehindTheScene) {
+    StartEmpty();
+    Frame();
+    Build({"ADD CUBE 4 4 1", "INVNORMALS", "SET EXTERIOR"});
+    for (const bool isLit : {false, true}) {
+        SCOPED_TRACE(isLit);
+        Scene().superRender = isLit;
+        Play("setPreRenderFunction(\"Behind\");",
+             "setCamera(0, 0, -20); setTarget(0, 0, 0); } void Behind() { vector a, b, c, d; "
+             "setTexture(0, TEXTURE_WHITE); setCullOFF(); a.Init(-9, -9, 5); b.Init(9, -9, 5); "
+             "c.Init(9, 9, 5); d.Init(-9, 9, 5); draw3DQuad(a, b, c, d, 0, 1, 0, 1); setCCW();");
+        ASSERT_TRUE(IsPlaying()) << TakeMessages();
+        Frame();
+        const std::vector<uint8_t> picture = Picture();
+        const auto isGreen = [&](int x) {
+            const size_t pixel = size_t{4} * (640 * 240 + x);
+            return picture[pixel + 1] > picture[pixel] + 100;
+        };
+        EXPECT_FALSE(isGreen(320));
+        EXPECT_TRUE(isGreen(260));
+        PressPlay();
+    }
+}
+
 // One of each kind stands under a lamp. Its light is the only one, but for that of the sun's row.
 TEST_F(PlayedGames, LightAllKindsOfThings) {
     const std::vector<std::string> box = {"ADD CUBE 1 1 1", "INVNORMALS", "SET EXTERIOR"};

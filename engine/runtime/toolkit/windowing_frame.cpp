@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
-#include <utility>
 
 #include "engine/render/builtin_textures.h"
 #include "engine/render/render_device.h"
