@@ -1,7 +1,8 @@
 #include "engine/scene/baking/light_origin.h"
 
 #include <bit>
-#include <map>
+#include <set>
+#include <vector>
 
 #include "engine/image/glass_pictures.h"
 #include "engine/image/slot_pictures.h"
@@ -22,13 +23,6 @@ uint64_t HashOf(const Vec3& value) {
                        std::bit_cast<uint32_t>(value.z));
 }
 
-// How light passes a texture: not at all, unchanged, or in its colours.
-uint64_t HashOfClearness(const SceneTextures& textures, int texture) {
-    const CopyOnWrite<ImageBuffer> picture = TexturePixels(textures, texture);
-    return IsEmitTexture(textures, texture) ? HashBytes(picture->pixels)
-                                            : IsPictureOfGlass(picture->pixels);
-}
-
 uint64_t HashOfObject(const SceneRecord& scene, int object) {
     const Object3D& mesh = *scene.worldObjects[object];
     const LightOnObject light = FindLightOnObject(scene, mesh);
@@ -36,18 +30,30 @@ uint64_t HashOfObject(const SceneRecord& scene, int object) {
         HashNumbers(HashShape(mesh), HashOf(StandingPosition(mesh)), HashOf(StandingRotation(mesh)),
                     mesh.status, scene.worldStates[object].smoothing, HashOf(light.ambient),
                     HashOf(light.daylight));
-    std::map<int, uint64_t> clearness; // by texture
     for (const ObjectFace& face : mesh.faces) {
         hash = HashNumbers(hash, face.nt, face.ref);
-        if (face.ref != 0 || IsEmitTexture(scene, face.nt)) {
-            const auto [known, isNew] = clearness.try_emplace(face.nt);
-            if (isNew) {
-                known->second = HashOfClearness(scene, face.nt);
-            }
-            hash = HashNumbers(hash, known->second);
-        }
     }
     return hash;
+}
+
+// Of the faces that light may pass.
+std::vector<int> FindClearTextures(const SceneRecord& scene) {
+    std::set<int> textures;
+    for (const std::unique_ptr<Object3D>& object : scene.worldObjects) {
+        for (const ObjectFace& face : object->faces) {
+            if (face.ref != 0 || IsEmitTexture(scene, face.nt)) {
+                textures.insert(face.nt);
+            }
+        }
+    }
+    return {textures.begin(), textures.end()};
+}
+
+// How light passes a texture: not at all, unchanged, or in its colours.
+uint64_t HashOfClearness(const SceneTextures& textures, int texture) {
+    const CopyOnWrite<ImageBuffer> picture = TexturePixels(textures, texture);
+    return IsEmitTexture(textures, texture) ? HashBytes(picture->pixels)
+                                            : IsPictureOfGlass(picture->pixels);
 }
 
 uint64_t HashOfLamp(const DeviceLight& lamp) {
@@ -67,15 +73,19 @@ uint64_t HashOfPlant(const VegetationObject& plant) {
 } // namespace
 
 uint64_t HashLightOrigin(const SceneRecord& scene) {
-    std::vector<uint64_t> objects(scene.worldObjects.size());
-    ParallelFor(WorldObjectCount(scene), 1, [&](int i, int) {
-        objects[i] = IsStillWorldObject(scene, i) ? HashOfObject(scene, i) : 0;
+    const int objectCount = WorldObjectCount(scene);
+    const std::vector<int> textures = FindClearTextures(scene);
+    std::vector<uint64_t> parts(objectCount + textures.size());
+    ParallelFor(static_cast<int>(parts.size()), 1, [&](int i, int) {
+        parts[i] = i >= objectCount ? HashOfClearness(scene, textures[i - objectCount])
+                   : IsStillWorldObject(scene, i) ? HashOfObject(scene, i)
+                                                  : 0;
     });
     uint64_t hash = HashNumbers(
         HashOf(scene.lightDirection), std::bit_cast<uint32_t>(scene.lightFalloffDistance),
         std::bit_cast<uint32_t>(scene.lightAttenuationScale), scene.singleLightSlot);
-    for (const uint64_t object : objects) {
-        hash = HashNumbers(hash, object);
+    for (const uint64_t part : parts) {
+        hash = HashNumbers(hash, part);
     }
     for (int i = 0; i < scene.lightCount; i++) {
         hash = HashNumbers(hash, HashOfLamp(scene.lights[i].fixed));
