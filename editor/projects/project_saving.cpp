@@ -265,6 +265,10 @@ std::string QuestionOfOthersWork(EditorProgram& program, SaveChoices& choices) {
     const bool isKnown = (isOwn && !HasFileChanged(session)) ||
                          (written != writtenFiles.end() && changeTime == written->second);
     std::string& folder = choices.options.backupFolder = program.folders.backups;
+    if (IsVersionOf(session.project.path, choices.path)) { // an older one gets its place again
+        choices.options.needsBackup = true;
+        return {};
+    }
     if (!changeTime || isKnown) {
         return {};
     }
@@ -420,10 +424,9 @@ DialogFlow AskAndSave(EditorProgram& program, SavingEnded ended) {
         }
         return fault.empty();
     };
-    // Not if the file has more than would be saved.
+    // Its own file, or the one that an opened backup is of; not if it has more than would be saved.
     question.mayReplace = [&](const std::string& path) {
-        return HasOwnFile(program, project) && path == project.path &&
-               SavesEverything(choices.options) &&
+        return path == name && SavesEverything(choices.options) &&
                !SessionShare<ProjectFile>(CurrentSession(program)).isPartial;
     };
     if (const FileAnswer answer = co_await Ask(question)) {

@@ -56,9 +56,11 @@ std::vector<FolderEntry> FindVersions(const std::string& backup) {
 
 std::string BackupPath(std::string_view path, const std::string& folder) {
     constexpr size_t longestStem = 150, longestEnding = 50; // bytes; a name may have 255
-    const std::string name = FileNameOfPath(path);
-    const std::string stem(CutUtf8(std::string_view(name).substr(0, EndingOf(name)), longestStem));
-    const std::string ending(CutUtf8(std::string_view(name).substr(EndingOf(name)), longestEnding));
+    // New files get names in UTF-8, and lists of folders leave out those that begin with a dot.
+    const std::string name = ToUtf8(FileNameOfPath(path));
+    const std::string_view shown = std::string_view(name).substr(name.starts_with('.') ? 1 : 0);
+    const std::string stem(CutUtf8(shown.substr(0, EndingOf(shown)), longestStem));
+    const std::string ending(CutUtf8(shown.substr(EndingOf(shown)), longestEnding));
     const bool isCut = stem.size() + ending.size() < name.size();
     const std::string origin = isCut ? std::string(path) : FolderOfPath(path);
     const uint64_t hash =

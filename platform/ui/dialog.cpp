@@ -23,6 +23,8 @@
 #include <QtWidgets/QSpinBox>
 #include <QtWidgets/QTreeWidget>
 
+#include <algorithm>
+
 namespace {
 
 constexpr int okButton = 1;
@@ -644,6 +646,14 @@ void Dialog::Choose(int id, int index, bool doubleClick) {
     state->Report({.id = id, .action = ControlAction::Changed});
     if (doubleClick) {
         state->Report({.id = id, .action = ControlAction::DoubleClicked});
+    }
+}
+
+void Dialog::PressReturn() {
+    const QList<QPushButton*> buttons = state->window->findChildren<QPushButton*>();
+    const auto usual = std::ranges::find_if(buttons, &QPushButton::isDefault);
+    if (usual != buttons.end()) {
+        (*usual)->click();
     }
 }
 

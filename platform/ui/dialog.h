@@ -181,6 +181,7 @@ public:
     void Enter(int id, std::string_view text, bool thenReturn = false);
     void Drag(int id, int value);
     void Choose(int id, int index, bool doubleClick = false);
+    void PressReturn();
     void PressEscape();
 
     RgbaPicture Photograph();

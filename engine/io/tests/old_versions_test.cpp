@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <fstream>
 #include <set>
 
 #include "platform/files/files.h"
@@ -31,25 +32,33 @@ protected:
 
 // Also several that were saved within a second, and one that came from elsewhere and is older.
 TEST_F(OldVersions, TheNewestAndThoseInUseStay) {
-    const std::string file = JoinPath(folder.Path(), "house.ovq");
-    ASSERT_TRUE(MakeFolder(backups));
-    for (int i = 0; i < 10; i++) { // a wrong clock has dated them ahead
-        ASSERT_TRUE(SaveTextFile(NewVersionPath(file, backups, 32503680000 + i), "ahead"));
-    }
-    std::string shown;
-    for (int i = 0; i < 15; i++) {
-        ASSERT_TRUE(SaveTextFile(file, std::to_string(i)));
-        if (i == 14) {
-            const auto time = std::filesystem::last_write_time(file);
-            std::filesystem::last_write_time(file, time - std::chrono::hours(10000));
+    for (const char* name : {"house.ovq", ".hidden.ovq", "\xE9t\xE9.ovq"}) { // of an old archive
+        SCOPED_TRACE(name);
+        const std::string file = folder.Path() + "/" + name;
+        std::ofstream(file).close();
+        std::filesystem::remove_all(backups);
+        ASSERT_TRUE(MakeFolder(backups));
+        for (int i = 0; i < 10; i++) { // a wrong clock has dated them ahead
+            std::string path = NewVersionPath(file, backups, 1'000'000'000 + i);
+            path.replace(path.rfind("2001-"), 4, "3001");
+            ASSERT_TRUE(SaveTextFile(path, "ahead"));
         }
-        const std::string version = KeepOldVersion(file, backups);
-        ASSERT_NE(version, "");
-        shown = i == 2 ? version : shown;
-        RemoveOldVersions(file, backups, [&](const std::string& path) { return path == shown; });
+        std::string shown;
+        for (int i = 0; i < 15; i++) {
+            ASSERT_TRUE(SaveTextFile(file, std::to_string(i)));
+            if (i == 14) {
+                const auto time = std::filesystem::last_write_time(file);
+                std::filesystem::last_write_time(file, time - std::chrono::hours(10000));
+            }
+            const std::string version = KeepOldVersion(file, backups);
+            ASSERT_NE(version, "");
+            shown = i == 2 ? version : shown;
+            RemoveOldVersions(file, backups,
+                              [&](const std::string& path) { return path == shown; });
+        }
+        EXPECT_EQ(Kept(), (std::set<std::string>{"2", "5", "6", "7", "8", "9", "10", "11", "12",
+                                                 "13", "14"}));
     }
-    EXPECT_EQ(Kept(),
-              (std::set<std::string>{"2", "5", "6", "7", "8", "9", "10", "11", "12", "13", "14"}));
 }
 
 TEST_F(OldVersions, FilesOfOneNameHaveTheirOwn) {
