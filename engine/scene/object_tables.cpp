@@ -15,6 +15,7 @@
 #include "engine/render/render_device.h"
 #include "engine/scene/instance_places.h"
 #include "engine/scene/name_tags.h"
+#include "engine/scene/object_names.h"
 #include "engine/scene/scene_claims.h"
 #include "engine/scene/scene_record.h"
 #include "platform/basics/text_numbers.h"
@@ -181,6 +182,24 @@ void RemoveAddedObject(SceneRecord& scene, int object) {
     RenumberAddedObjects(scene, ObjectRemoval{object, last});
     scene.editTargetAdded = scene.editTargetAdded && last > 0;
     assert(CheckScene(scene));
+}
+
+// The object, which will be deleted, has another number then. Games would run into its navigation
+// marker, and show it. What is selected stays so.
+ObjectRef WithoutMarker(SceneRecord& scene, ObjectRef object) {
+    const std::optional<ObjectRef> marker = NavigationMarkerOf(scene, object);
+    if (!marker) {
+        return object;
+    }
+    const ObjectRemoval renumber = {marker->index, AddedObjectCount(scene) - 1};
+    RemoveAddedObject(scene, marker->index);
+    if (scene.editTargetAdded && !scene.vegetalEditMode) {
+        std::ranges::for_each(scene.selectedObjectIndex, renumber);
+    }
+    if (object.added) {
+        renumber(object.index);
+    }
+    return object;
 }
 
 // Instances of what is deleted go on showing its shape, unless they are deleted as well.
@@ -465,20 +484,20 @@ void DeleteAddedObject(SceneRecord& scene, int object) {
 }
 
 void DeleteCurrentWorldObject(SceneRecord& scene) {
-    const int object = scene.selectedObjectIndex[0];
-    if (!IsWorldObject(scene, object)) {
+    if (!IsWorldObject(scene, scene.selectedObjectIndex[0])) {
         return;
     }
+    const int object = WithoutMarker(scene, {false, scene.selectedObjectIndex[0]}).index;
     const int nearest = NearestOther(scene.worldObjects, object);
     RemoveWorldObject(scene, object);
     SelectAfterCurrent(scene, object, WorldObjectCount(scene), nearest);
 }
 
 void DeleteCurrentAddedObject(SceneRecord& scene) {
-    const int object = scene.selectedObjectIndex[0];
-    if (!IsAddedObject(scene, object)) {
+    if (!IsAddedObject(scene, scene.selectedObjectIndex[0])) {
         return;
     }
+    const int object = WithoutMarker(scene, {true, scene.selectedObjectIndex[0]}).index;
     const int nearest = NearestOther(scene.addedObjects, object);
     KeepShownShapes(scene, {scene.addedStates[object].id});
     RemoveAddedObject(scene, object);
@@ -495,7 +514,7 @@ void DeleteObjects(SceneRecord& scene, std::span<const ObjectRef> objects) {
     KeepShownShapes(scene, {ids.begin(), ids.end()});
     for (const ObjectId id : ids) {
         if (const std::optional<ObjectRef> object = FindObjectById(scene, id)) {
-            DeleteObject(scene, *object);
+            DeleteObject(scene, WithoutMarker(scene, *object));
         }
     }
 }

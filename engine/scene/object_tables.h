@@ -41,11 +41,11 @@ void ShiftObjectNumbers(SceneRecord& scene, int worldShift, int addedShift);
 void DeleteWorldObject(SceneRecord& scene, int object);
 // The selection stays if there still is an object of its number; else it becomes the first.
 void DeleteAddedObject(SceneRecord& scene, int object);
-// The selected object; then the nearest one is selected, or none.
+// The selected object with its navigation marker; then the nearest one is selected, or none.
 void DeleteCurrentWorldObject(SceneRecord& scene);
 void DeleteCurrentAddedObject(SceneRecord& scene);
 
-// As they are numbered before the first one goes.
+// As they are numbered before the first one goes, and their navigation markers.
 void DeleteObjects(SceneRecord& scene, std::span<const ObjectRef> objects);
 
 void DeleteAllWorldObjects(SceneRecord& scene);

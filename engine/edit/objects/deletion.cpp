@@ -23,7 +23,6 @@
 #include "engine/mesh/weld.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_belongings.h"
-#include "engine/scene/object_names.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_record.h"
@@ -70,37 +69,8 @@ void FreeTexturesOfDeletedObjects(Edit& edit, const TextureFlags& shownByDeleted
     }
 }
 
-// Games would run into them, and show them. The targets get new numbers.
-void DeleteMarkersOf(SceneRecord& scene, std::vector<ObjectRef>& targets) {
-    std::vector<bool> goes(AddedObjectCount(scene));
-    for (const ObjectRef target : targets) {
-        if (const std::optional<ObjectRef> marker = NavigationMarkerOf(scene, target)) {
-            goes[marker->index] = true;
-        }
-    }
-    for (const ObjectRef target : targets) {
-        if (target.added) {
-            goes[target.index] = false; // it is deleted by itself
-        }
-    }
-    std::vector<int> staying, newNumbers;
-    for (int i = 0; i < std::ssize(goes); i++) {
-        newNumbers.push_back(static_cast<int>(staying.size()));
-        if (!goes[i]) {
-            staying.push_back(i);
-        }
-    }
-    if (staying.size() < goes.size()) {
-        ReorderObjects(scene, true, staying);
-        for (ObjectRef& target : targets) {
-            target.index = target.added ? newNumbers[target.index] : target.index;
-        }
-    }
-}
-
-void DeleteTargets(SceneRecord& scene, std::vector<ObjectRef> targets, bool fromMenu) {
+void DeleteTargets(SceneRecord& scene, const std::vector<ObjectRef>& targets, bool fromMenu) {
     const bool added = targets.front().added;
-    DeleteMarkersOf(scene, targets);
     if (fromMenu && !scene.multiSelectMode) {
         (added ? DeleteCurrentAddedObject : DeleteCurrentWorldObject)(scene);
     } else {
