@@ -1160,15 +1160,26 @@ TEST(ShippedPieces, PhysicsLeavesDoorsAndLiftsAlone) {
         ASSERT_TRUE(ResizeAnimationKeys(track, AnimatedSceneOf(game.scene), 3));
         game.scene.addedObjects[1]->name = "DOOR1";
         track.addedObjects[2].keys[1].position.y -= 4;
+        for (const char* name : {"DOOR2", "NAVADD0"}) {
+            auto box = std::make_unique<Object3D>();
+            CreateBoxMesh(*box, 1, 1, 1);
+            box->name = name;
+            box->objectText = name == std::string("DOOR2") ? "SPIVOTY (THIS)" : "";
+            box->x = 20.0f * static_cast<float>(game.scene.addedObjects.size());
+            AddAddedObject(game.scene, std::move(box));
+        }
+        const int marker = AddedObjectCount(game.scene) - 1;
         game.Compile(script);
         game.Start();
         game.Frames(60);
+        EXPECT_TRUE(game.logged.empty()); // links without bodies are errors
         const auto height = [&](int object) {
             return -StandingPosition(*game.scene.addedObjects[object]).y;
         };
         EXPECT_LT(height(0), -2); // to the floor
         EXPECT_EQ(height(1), 0);
         EXPECT_GT(height(2), 0);
+        EXPECT_EQ(height(marker), 0); // it would push its object away
     }
 }
 
