@@ -8,6 +8,7 @@
 #include "editor/state/settings_file.h"
 #include "editor/tools/face_building.h"
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/objects/shape_path.h"
 #include "engine/edit/textures/stock_textures.h"
 #include "engine/game/game_files.h"
 #include "engine/game/game_playing.h"
@@ -119,6 +120,7 @@ void StartNewProject(EditorProgram& program, const NewProjectOptions& options) {
     ResetScene(CurrentScene(program), options);
     if (!options.preserveWorldObjects) {
         CurrentScene(program).lightmapSize = program.shares.Get<PassingSettings>().lightmapSize;
+        ResetShapePath(*session.workbench);
     }
     session.drawing->multiConstant.y = CurrentScene(program).shadowPenumbra;
 
