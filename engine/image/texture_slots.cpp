@@ -202,7 +202,6 @@ bool TextureImageBlank(SceneTextures& textures, int slot, int size) {
         return false;
     }
     textures.textureSlots[slot].generated = true;
-    textures.blankFirstTexture |= slot == 0;
     return true;
 }
 

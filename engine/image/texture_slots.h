@@ -79,9 +79,7 @@ struct SceneTextures {
     bool glowTextures = false;                             // every texture gets a glow copy
     bool threadedPngEncoding = false;                      // see SetThreadedPngEncoding
     std::deque<std::shared_ptr<PngEncoding>> pngEncodings; // started, the oldest first
-    bool blankFirstTexture =
-        false; // slot 0 was filled with a blank one: the next file may go there
-    std::array<int, 3> placeholderColour = {80, 33, 57}; // of the next placeholder
+    std::array<int, 3> placeholderColour = {80, 33, 57};   // of the next placeholder
     RandomGenerator placeholderRandom;
 };
 

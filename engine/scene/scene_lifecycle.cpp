@@ -25,7 +25,6 @@ void ClearTextures(SceneRecord& scene) {
     scene.textureSlotUndo.clear();
     scene.bumpSlotUndo.clear();
     scene.slotExtras.assign(textureSlotCount, {});
-    scene.blankFirstTexture = false;
 }
 
 void FreeImpostors(SceneObjects& scene) {

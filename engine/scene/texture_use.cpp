@@ -1,5 +1,6 @@
 #include "engine/scene/texture_use.h"
 
+#include <algorithm>
 #include <charconv>
 
 #include "engine/mesh/object3d.h"
@@ -100,10 +101,11 @@ int FindFreeSlot(const SceneRecord& scene) {
 }
 
 int FindFreeSlot(const SceneRecord& scene, const TextureFlags& shown) {
+    const auto isShown = [&](int slot) { return slot == textureOfNewObjects || shown[slot]; };
     int free = -1;
     for (int i = textureSlotCount - 1; i >= 0; i--) {
         const bool isFree = !scene.textureSlots[i].used && !scene.bumpSlots[i].used;
-        if (isFree && (free < 0 || shown[free] || !shown[i])) {
+        if (isFree && (free < 0 || isShown(free) || !isShown(i))) {
             free = i;
         }
     }
@@ -111,7 +113,8 @@ int FindFreeSlot(const SceneRecord& scene, const TextureFlags& shown) {
 }
 
 int FindFreeSlots(const SceneRecord& scene, int count) {
-    const int first = EndOfUsedSlots(scene, FindTexturesOfAwake(scene));
+    const int first =
+        std::max(EndOfUsedSlots(scene, FindTexturesOfAwake(scene)), textureOfNewObjects + 1);
     return first + count <= textureSlotCount ? first : EndOfUsedSlots(scene);
 }
 

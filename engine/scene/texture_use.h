@@ -12,6 +12,8 @@ struct Object3D;
 struct SceneRecord;
 struct SceneTextures;
 
+constexpr int textureOfNewObjects = 0; // and of faces that never got one
+
 // One for each slot.
 using TextureFlags = std::array<bool, textureSlotCount>;
 
@@ -21,8 +23,8 @@ TextureFlags FindTexturesOfAwake(const SceneRecord& scene); // leaves them aslee
 void MarkTexturesOfMesh(const Object3D& mesh, TextureFlags& shown);
 
 // The number for a new texture: neither a texture nor a bump map has it and, while there are
-// others, nothing shows it. Objects keep the number of an erased texture, and would wear the new
-// one. -1: all are used.
+// others, nothing shows it, and no new object will. Objects keep the number of an erased texture,
+// and would wear the new one. -1: all are used.
 int FindFreeSlot(const SceneRecord& scene);
 // For many new ones: what the scene showed before the first.
 int FindFreeSlot(const SceneRecord& scene, const TextureFlags& shown);

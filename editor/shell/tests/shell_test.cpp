@@ -813,17 +813,6 @@ TEST_F(Shell, ProjectsThatWereSavedWithoutAnEndingAreFound) {
     EXPECT_EQ(TakeMessages(), "There is no such file: House 1.21");
 }
 
-TEST_F(Shell, ADroppedPictureTakesThePlaceOfTheFirstBlankTexture) {
-    const std::string picture = JoinPath(folder.Path(), "a.png");
-    ImageBuffer image;
-    ASSERT_TRUE(CreateImage(image, 8, 8) && SavePngRgb(picture, image, 1));
-    StartNewProject(program, {});
-    for (const int count : {1, 2}) {
-        ProcessPendingFiles(program, {picture});
-        EXPECT_EQ(CountTextureSlots(Scene()), count);
-    }
-}
-
 // They lie where the shown thing takes the mouse.
 TEST_F(Shell, WhatLiesOverTheViewMakesWayForAnother) {
     EditorModes& modes = CurrentEditor(program).modes;

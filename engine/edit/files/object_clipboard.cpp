@@ -670,7 +670,7 @@ Pasted ReadPasted(std::string_view text) {
 
 // Behind the last one in use; when there is no room, in a gap. -1: all slots are used.
 int SlotForPasted(const SceneRecord& scene, const TextureFlags& shown) {
-    const int slot = std::max(EndOfUsedSlots(scene, shown), 1); // new objects show texture 0
+    const int slot = std::max(EndOfUsedSlots(scene, shown), textureOfNewObjects + 1);
     return slot < textureSlotCount ? slot : FindFreeSlot(scene, shown);
 }
 

@@ -67,6 +67,7 @@ void MoveTextures(Edit& edit, const TextureNumbers& numbers) {
 
 TextureFlags FindUsedTextures(Edit& edit) {
     TextureFlags used = FindShownTextures(edit.scene);
+    used[textureOfNewObjects] = true;
     MarkStoredTextures(*edit.bench.banks, used);
     const ScriptTextures scripts = FindScriptTextures(edit.scene);
     for (int i = 0; i < textureSlotCount; i++) {
@@ -199,14 +200,16 @@ Outcome ReorderTextures(Edit& edit) {
     SceneRecord& scene = edit.scene;
     const TextureFlags shown = FindShownTextures(scene);
     TextureNumbers numbers = SameTextureNumbers();
-    int next = 0;
-    for (int i = 0; i < textureSlotCount; i++) {
+    // If they show none, new objects go on doing so.
+    const int first = HasPicture(scene, textureOfNewObjects) ? 0 : textureOfNewObjects + 1;
+    int next = first;
+    for (int i = first; i < textureSlotCount; i++) {
         if (HasPicture(scene, i)) {
             numbers[i] = next++;
         }
     }
     // Objects without a picture go on showing none.
-    for (int i = 0; i < textureSlotCount; i++) {
+    for (int i = first; i < textureSlotCount; i++) {
         if (!HasPicture(scene, i) && shown[i]) {
             numbers[i] = next < textureSlotCount ? next++ : noTexture;
         }

@@ -110,7 +110,6 @@ TEST_F(TextureSlots, GeneratedPictures) {
     ASSERT_TRUE(TextureImageBlank(textures, 0, 64));
     EXPECT_EQ(Slot(0).picture.Held()->pixels, Bytes(64 * 64 * 4, 255));
     EXPECT_TRUE(Slot(0).generated);
-    EXPECT_TRUE(textures.blankFirstTexture);
     EXPECT_FALSE(device[0].hasAlpha);
 }
 

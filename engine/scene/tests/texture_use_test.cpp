@@ -49,6 +49,7 @@ TEST(TextureUse, WhateverShowsThem) {
 // Texture 5 was erased: the next new one would dress the crate.
 TEST(TextureUse, NewOnesGetNumbersThatNothingShows) {
     SceneRecord scene;
+    EXPECT_EQ(FindFreeSlot(scene), textureOfNewObjects + 1);
     for (const int used : {0, 1, 2, 3, 4}) {
         scene.textureSlots[used].used = true;
     }

@@ -15,6 +15,7 @@
 #include "engine/edit/textures/texture_shaping.h"
 #include "engine/geometry/boundary_loops.h"
 #include "engine/render/builtin_textures.h"
+#include "engine/scene/scene_lifecycle.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/texture_use.h"
 #include "engine/shapes/primitives.h"
@@ -159,6 +160,18 @@ TEST_F(TextureEdits, ErasedNumbersAreNotGivenAgainWhileTheyAreShown) {
     Mesh(Sample::ball).faces[0].nt = stored->faces[0].nt;
     EXPECT_TRUE(PlaceStockTextures(scene, bench));
     EXPECT_EQ(Red(Mesh(Sample::ball).faces[0].nt), 1);
+}
+
+// The next object would show a texture that is missing, or a picture of another one.
+TEST_F(TextureEdits, NothingElseTakesThePlaceOfTheWhiteTexture) {
+    EmptyScene(scene, {.textures = false});
+    *bench.banks = {};
+    EXPECT_TRUE(IsDone(SuppressUnusedTextures(edit)));
+    EXPECT_TRUE(IsSlotUsed(scene, {textureOfNewObjects}));
+    EXPECT_TRUE(IsDone(EraseTexture(edit, textureOfNewObjects)));
+    Fill(7, 2, 2, {70, 0, 0});
+    EXPECT_TRUE(IsDone(ReorderTextures(edit)));
+    EXPECT_FALSE(IsSlotUsed(scene, {textureOfNewObjects}));
 }
 
 TEST_F(TextureEdits, UnusedOnesGo) {
