@@ -131,10 +131,13 @@ struct EndOfGame {
     bool hasBegun = false;
 };
 
+// Also the tab's own, if it plays what others have open.
 void EndGamesThatPlay(SceneTabs& tabs, const SceneTab& tab) {
-    for (const auto& other : tabs.tabs) {
-        if (IsBorrowed(tab, *other) && !SessionShare<EndOfGame>(*other->session).hasBegun) {
-            StopGameOf(*other);
+    for (const auto& player : tabs.tabs) {
+        const bool isOwn = player.get() == &tab;
+        if ((isOwn ? !tab.borrowedTabs.empty() : IsBorrowed(tab, *player)) &&
+            !SessionShare<EndOfGame>(*player->session).hasBegun) {
+            StopGameOf(*player);
         }
     }
 }

@@ -38,6 +38,6 @@ bool IsBorrowed(const SceneTab& tab, const SceneTab& by);
 bool IsLent(const SceneTabs& tabs, const SceneTab& tab);
 // After the game: the borrowed scenes leave their slots, and are as they were before.
 void ReturnBorrowedTabs(SceneTab& tab);
-// The tab returns what it borrowed, and so do those that borrowed it. Their games end first, while
-// the scene is still there for their CLOSE.
+// The tab returns what it borrowed, and so do those that borrowed it. The games end first, while
+// the scenes are still there for their CLOSE.
 void EndBorrowing(SceneTabs& tabs, SceneTab& tab);
