@@ -37,6 +37,10 @@ constexpr int gridSwitch = 0, distanceSlider = 1, keySlider = 3, previousSlider 
 
 constexpr std::string_view noKeysMessage =
     "There are no keyframes yet. Set their number with \"Nb\".";
+constexpr std::string_view nothingRecordedMessage =
+    "Nothing was recorded: physics moves no added object in this game. The ready-made physics "
+    "leaves out what keyframes move already. To record such an object again, pull \"Key\" to 0, "
+    "click on the object and on \"Reset\" first.";
 
 struct PlaySwitch {
     int id;
@@ -300,7 +304,9 @@ void RecordGame(EditorProgram& program, int) {
         }
     }
     StopGame(program);
-    if (isRecorded && isSound) {
+    if (isRecorded && isSound && recorded.empty()) {
+        ShowMessageText(program, nothingRecordedMessage);
+    } else if (isRecorded && isSound) {
         RunEdit(program, CommandId::PanelStep, [&program, recorded](Edit& edit) {
             KeyframeTrack& track = edit.scene.keyframeTrack;
             FollowObjects(track, AnimatedSceneOf(edit.scene));

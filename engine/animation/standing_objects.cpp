@@ -159,7 +159,7 @@ void PutStandingObjects(KeyframeTrack& track, const AnimatedScene& scene, GoesAl
 }
 
 void KeepArrangement(KeyframeTrack& track, const AnimatedScene& scene) {
-    PutStandingObjects(track, scene, GoesAlong::Linked, [&](bool added, int object) {
+    PutStandingObjects(track, scene, GoesAlong::All, [&](bool added, int object) {
         return track.currentKey == 0 && WasMoved(track, scene, added, object);
     });
 }

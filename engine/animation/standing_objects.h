@@ -19,7 +19,7 @@ bool WasMoved(const KeyframeTrack& track, const AnimatedScene& scene, bool added
 // What the keys move, and the user has moved together with an object that stands still.
 enum class GoesAlong {
     Linked, // what hangs on it, as a door on its post
-    All,    // also what he selected with it, as a house and its door
+    All,    // also what he moved as far, as a house and its door
 };
 
 // Takes up new objects. Those that stand still, and that isChosen(added, object), stand where they

@@ -89,7 +89,11 @@ TEST_F(AnimationPanels, APoseWaitsUntilItIsStored) {
     };
     for (const Case& c :
          {Case{"nothing", [] {}}, Case{"plays", play},
-          Case{"records a game", [&] { Click(animationTitle, recordButton); }},
+          Case{"records a game without physics",
+               [&] {
+                   Click(animationTitle, recordButton);
+                   EXPECT_TRUE(TakeMessages().starts_with("Nothing was recorded"));
+               }},
           Case{"looks at the first key", [&] { MoveSlider(animationTitle, keySlider, 0); }},
           Case{"makes the film longer", [&] { MoveSlider(animationTitle, countSlider, 6); }},
           Case{"undoes another step",
