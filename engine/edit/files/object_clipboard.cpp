@@ -299,6 +299,7 @@ void WritePartners(MemoryWriteStream& stream, const SceneRecord& scene,
         WriteInt32(stream, partner);
         WriteString(stream, mesh.name);
         WriteVec3(stream, StandingPosition(mesh));
+        WriteInt32(stream, FaceCount(MeshOf(scene, {true, partner})));
     }
 }
 
@@ -338,6 +339,7 @@ struct PastedObjects {
 struct Partner {
     std::string name;
     Vec3 position;
+    int faceCount = 0; // imported models of all projects are "ADDED" at the origin
 };
 
 struct Pasted : PastedObjects {
@@ -647,7 +649,8 @@ bool ReadPartners(MemoryReadStream& stream, Pasted& pasted) {
     for (int i = 0; i < count && !stream.failed; i++) {
         const int number = ReadInt32(stream);
         std::string name = ReadString(stream);
-        pasted.partners[number] = {std::move(name), ReadFiniteVec3(stream)};
+        const Vec3 position = ReadFiniteVec3(stream);
+        pasted.partners[number] = {std::move(name), position, ReadInt32(stream)};
     }
     return !stream.failed;
 }
@@ -722,7 +725,8 @@ void ShowLampPictures(Object3D& mesh, const std::vector<PastedTexture>& textures
 int FindPartner(const SceneRecord& scene, const Partner& partner) {
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         const Object3D& mesh = ObjectOf(scene, {true, i});
-        if (mesh.name == partner.name && StandingPosition(mesh) == partner.position) {
+        if (mesh.name == partner.name && StandingPosition(mesh) == partner.position &&
+            FaceCount(MeshOf(scene, {true, i})) == partner.faceCount) {
             return i;
         }
     }

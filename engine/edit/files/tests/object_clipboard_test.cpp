@@ -271,7 +271,10 @@ TEST_F(ObjectClipboard, TextsGoOnNamingTheSamePicturesAndObjects) {
     text = lamp + "5" + rest + "0" + joint; // to the crate
     const std::string copied = CopyObjectsToText(*source, std::array{Sample::flag});
     ASSERT_TRUE(TextureImageBlank(*target, 9, 8));
-    AddAddedObject(*target, std::make_unique<Object3D>());
+    auto stranger = std::make_unique<Object3D>();
+    stranger->name = source->addedObjects[Sample::crate.index]->name;
+    PutObject(*stranger, PlaceOf(*source->addedObjects[Sample::crate.index]));
+    AddAddedObject(*target, std::move(stranger));
     EXPECT_EQ(Paste(copied).tip, "PASTE. Gone: links to what isn't here.");
     EXPECT_EQ(target->addedObjects[1]->objectText, lamp + "11 RAD 1\n\nSLINK (THIS)");
     EXPECT_EQ(target->textureSlots[11].picture.Held()->pixels,
