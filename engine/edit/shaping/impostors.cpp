@@ -20,6 +20,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/shown_shapes.h"
 #include "engine/shapes/primitives.h"
@@ -326,12 +327,15 @@ Outcome RestoreImpostors(Edit& edit) {
         const ObjectRef object = {true, i};
         if (IsInstance(scene, object) &&
             (!scene.multiSelectMode || StateOf(scene, object).selected)) {
-            // A lamp or a link of its own stays.
-            const std::string text = TextWithoutSource(ObjectOf(scene, object).objectText);
+            // A lamp or a link of its own stays, and so does "Fixed".
+            const Object3D& own = ObjectOf(scene, object);
+            const std::string text = TextWithoutSource(own.objectText);
+            const int status = own.status;
+            const bool keepsStatus = IsGlass(own) == IsGlass(MeshOf(scene, object));
             GiveOwnShape(scene, object);
-            if (!text.empty()) {
-                ObjectOf(scene, object).objectText = text;
-            }
+            Object3D& restored = ObjectOf(scene, object);
+            restored.status = keepsStatus ? status : restored.status;
+            restored.objectText = text.empty() ? restored.objectText : text;
             isAnyRestored = true;
         }
     }
