@@ -133,9 +133,12 @@ TEST_F(Players, CarouselIsSeenByBothEyes) {
 }
 
 // Whoever pulls the left trigger walks to where he looks. The right stick turns him, but tilts
-// nothing.
+// nothing. So it is beside a piece that draws the eyes itself, too.
 TEST_F(Players, TriggerWalksThroughTheTemplates) {
     const NetworkTurn turn;
+    const std::optional<ScriptPiece> contrast =
+        ReadScriptPiece(folders.program, "Luminosity/Contrast");
+    ASSERT_TRUE(contrast);
     for (const std::string name : {"first-person-vr", "first-person-network"}) {
         SCOPED_TRACE(name);
         player.emplace(folders, GpuOptions{.softwareDriver = true});
@@ -145,8 +148,11 @@ TEST_F(Players, TriggerWalksThroughTheTemplates) {
         std::optional<std::string> script =
             ReadTextFile(folders.program + "/script-templates/" + name + ".txt");
         ASSERT_TRUE(script);
+        TextEditor editor;
+        SetEditorText(editor, *script);
+        InsertScriptTemplate(editor, contrast->parts, contrast->sectionName);
         std::string error;
-        ASSERT_TRUE(player->Start(SaveGame("walk.ovq", *std::move(script)), 64, 64, error))
+        ASSERT_TRUE(player->Start(SaveGame("walk.ovq", editor.document.text), 64, 64, error))
             << error;
         const auto play = [&](int frames) {
             HeadsetFrame frame;
