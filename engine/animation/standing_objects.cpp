@@ -54,11 +54,12 @@ bool LeadsTo(const ObjectPlace& place, AddedObjectKey key, const Mat4& motion) {
            TurnBetween(key, KeyAt<AddedObjectKey>(place)) < tolerance;
 }
 
-// How the user moved objects: all ways that differ. The first one is no motion.
+// How the user moved objects. The first one is no motion.
 using Motions = std::vector<Mat4>;
 
 void AddMotion(Motions& motions, const AddedObjectKey& from, const ObjectPlace& to) {
-    if (std::ranges::any_of(motions, [&](const Mat4& m) { return LeadsTo(to, from, m); })) {
+    // Objects that were moved together mostly come one after the other.
+    if (LeadsTo(to, from, motions.front()) || LeadsTo(to, from, motions.back())) {
         return;
     }
     Mat4& motion = motions.emplace_back();
@@ -94,10 +95,13 @@ std::vector<bool> PutTable(std::vector<ObjectTrack<Key>>& tracks,
 template <typename Key>
 void MoveAlong(ObjectTrack<Key>& object, int key, const ObjectPlace& place,
                const Motions& motions) {
+    if (StandsStill(object)) {
+        return;
+    }
     const AddedObjectKey from = AsAddedKey(object.keys[key]);
     const auto motion =
         std::ranges::find_if(motions, [&](const Mat4& m) { return LeadsTo(place, from, m); });
-    if (motion != motions.begin() && motion != motions.end() && !StandsStill(object)) {
+    if (motion != motions.begin() && motion != motions.end()) {
         MoveKeys(object.keys, *motion);
     }
 }
