@@ -332,6 +332,7 @@ bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned 
         DropShadowedCopies(scene); // its baked light isn't that of the objects which joined it
         SelectMergedObjects(scene, opening.placement, offset);
     } else {
+        CurrentEditor(program).camera.cameraFocusOffset = scene.cameraFocusOffset;
         SessionShare<ViewSwitches>(session).shadowsEnabled = std::min(shownShadows, mostShadows);
     }
     return true;

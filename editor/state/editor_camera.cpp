@@ -55,7 +55,7 @@ void UpdateFrameCamera(EditorProgram& program) {
     Session& session = CurrentSession(program);
     SceneRecord& scene = CurrentScene(program);
     EditorCamera& camera = session.editor->camera;
-    SessionShare<CameraFocus>(session).cameraFocusOffset = camera.cameraFocusOffset;
+    scene.cameraFocusOffset = camera.cameraFocusOffset;
     UpdateSceneCamera(session, scene);
     camera.cameraEye = scene.camera;
     camera.cameraTarget = scene.target;

@@ -23,11 +23,6 @@ struct FreeOrbit {
     float distance = 0;
 };
 
-// A session share: from the current object to the point that the orbit runs around.
-struct CameraFocus {
-    Vec3 cameraFocusOffset;
-};
-
 // A run share. Later rules win over earlier ones; objects that don't exist are not followed.
 struct CameraRules {
     std::optional<FreeOrbit> freeOrbit;

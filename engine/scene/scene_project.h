@@ -163,6 +163,7 @@ struct SceneSelection {
 
 struct SceneEditing : SceneSelection {
     OrbitAngles orbitAngles = {0, -512, 500000};
+    Vec3 cameraFocusOffset; // of what the eye looks at from the current object
     std::array<int, 2> viewOptions = {};
 
     std::vector<BoneMarker> boneMarkers;

@@ -72,8 +72,10 @@ std::string EditorTest::TakeMessages() {
 std::vector<uint8_t> EditorTest::SavedBytes() {
     const std::string path = JoinPath(folder.Path(), "compared.ovq");
     const OrbitAngles orbit = std::exchange(Scene().orbitAngles, {});
+    const Vec3 focus = std::exchange(Scene().cameraFocusOffset, {});
     std::string error;
     EXPECT_TRUE(SaveProjectFile(Scene(), path, {.unpackedBlocks = true}, error)) << error;
     Scene().orbitAngles = orbit;
+    Scene().cameraFocusOffset = focus;
     return ReadWholeFile(path).value_or(std::vector<uint8_t>());
 }

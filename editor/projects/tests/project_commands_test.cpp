@@ -232,6 +232,7 @@ TEST_F(ProjectOpeningTest, SavedProjectsOpenAgain) {
     ASSERT_TRUE(Show(std::move(project)));
     EXPECT_EQ(CurrentSession(program).editor->operationJournal.size(), 2u);
     Scene().orbitAngles = {100, -200, 30};
+    CurrentEditor(program).camera.cameraFocusOffset = {1, 2, 3};
     Scene().pointCloudSize = 400;
     SetCurrentLightColour(Scene(), {0, 0.5f, 1});
     int& shadows = SessionShare<ViewSwitches>(CurrentSession(program)).shadowsEnabled;
@@ -257,6 +258,7 @@ TEST_F(ProjectOpeningTest, SavedProjectsOpenAgain) {
     EXPECT_EQ(Scene().addedObjects[1]->name, "chair");
     EXPECT_EQ(Scene().scripts[0], script);
     EXPECT_EQ(Scene().orbitAngles.distance, 30);
+    EXPECT_EQ(CurrentEditor(program).camera.cameraFocusOffset, (Vec3{1, 2, 3}));
     EXPECT_FALSE(Scene().thumbnailPng.empty());
 }
 

@@ -97,7 +97,7 @@ TEST(GameCamera, FreeOrbitAndFocus) {
     TestGame game;
     game.Run("");
     RunShare<CameraRules>(game.session).freeOrbit = FreeOrbit{.yaw = 1024, .distance = 10};
-    SessionShare<CameraFocus>(game.session).cameraFocusOffset = {0, 2, 0};
+    game.scene.cameraFocusOffset = {0, 2, 0};
     UpdateScriptCameraView(game.session);
     EXPECT_NEAR(Vec3Length(game.scene.camera - Vec3{10, 2, 0}), 0, 1e-4);
     EXPECT_FLOAT_EQ(HeadingAngle({}, {-1, 0, -0.0f}), std::numbers::pi_v<float>);

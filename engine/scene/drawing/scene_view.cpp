@@ -148,6 +148,6 @@ Vec3 SceneViewTarget(const SceneRecord& scene) {
 
 void PutCameraOnOrbit(SceneRecord& scene) {
     RepairOrbit(scene.orbitAngles);
-    const Vec3 target = SceneViewTarget(scene);
+    const Vec3 target = SceneViewTarget(scene) + scene.cameraFocusOffset;
     SetSceneCamera(scene, target + ComputeOrbitOffset(scene.orbitAngles), target);
 }

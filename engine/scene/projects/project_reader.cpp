@@ -59,7 +59,7 @@ constexpr BlockReader objectBlocks[] = {
 constexpr BlockReader closingBlocks[] = {
     {"packed files", ReadPackedFiles},        {"colours", ReadColourTail},
     {"objects' fields", ReadFieldsOfObjects}, {"further links", ReadRest},
-    {"shape path", ReadStoredShapePath},
+    {"shape path", ReadStoredShapePath},      {"view's focus", ReadFocus},
 };
 
 bool ReadBlocks(ProjectReader& reader, std::span<const BlockReader> blocks) {

@@ -57,6 +57,7 @@ constexpr BlockWriter blocks[] = {
     {"objects' fields", WriteFieldsOfObjects},
     {"further links", WriteRest},
     {"shape path", WriteStoredShapePath},
+    {"view's focus", WriteFocus},
 };
 
 constexpr std::string_view firstBannerLines = "File OVQ (c) 2023 G.U,X.\r\nversion 6.1\r\n";

@@ -13,6 +13,8 @@ namespace {
 
 // ---- Settings
 
+constexpr int focusMark = 2034;
+
 // Behind a mark that tells whether the value counts.
 enum SettingMark : uint8_t { settingCounts = 0, staticFramesCount = 1, settingLeftOut = 0xFF };
 
@@ -221,6 +223,23 @@ bool WriteSettings(ProjectWriter& writer) {
     return true;
 }
 
+bool ReadFocus(ProjectReader& reader) {
+    MemoryReadStream& file = reader.file;
+    if (BytesLeft(file) >= sizeof(int32_t) && ReadInt32(file) == focusMark) {
+        reader.project.scene->cameraFocusOffset = ReadFiniteVec3(file);
+    }
+    return true;
+}
+
+bool WriteFocus(ProjectWriter& writer) {
+    const Vec3& offset = writer.scene.cameraFocusOffset;
+    if (writer.header.worldObjectsVersion != 0 && offset != Vec3()) {
+        WriteInt32(writer.file, focusMark);
+        WriteVec3(writer.file, offset);
+    }
+    return true;
+}
+
 bool ReadView(ProjectReader& reader) {
     const int version = reader.project.header.viewVersion;
     if (version == 0) {
@@ -311,6 +330,7 @@ void PlaceSettings(SceneRecord& scene, Project& project, const ProjectPlacement&
     scene.projectVersion4 = read.projectVersion4;
     scene.partitionCells = read.partitionCells;
     scene.currentGroup = read.currentGroup;
+    scene.cameraFocusOffset = read.cameraFocusOffset;
     if (project.header.settingsVersion == 0) {
         return;
     }

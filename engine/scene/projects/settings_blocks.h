@@ -8,6 +8,10 @@
 [[nodiscard]] bool ReadSettings(ProjectReader& reader);
 [[nodiscard]] bool WriteSettings(ProjectWriter& writer);
 
+// The focus of the view stands at the end, where older programs don't read.
+[[nodiscard]] bool ReadFocus(ProjectReader& reader);
+[[nodiscard]] bool WriteFocus(ProjectWriter& writer);
+
 [[nodiscard]] bool ReadView(ProjectReader& reader);
 [[nodiscard]] bool WriteView(ProjectWriter& writer);
 

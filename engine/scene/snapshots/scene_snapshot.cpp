@@ -42,6 +42,7 @@ struct SnapshotContents {
 
     SceneSelection selection;
     OrbitAngles orbitAngles = SceneEditing().orbitAngles;
+    Vec3 cameraFocusOffset;
 };
 
 namespace {
@@ -206,6 +207,7 @@ void RestoreEditing(SceneRecord& scene, const SnapshotContents& wanted,
     if (changes.camera) {
         scene.orbitAngles = wanted.orbitAngles;
     }
+    scene.cameraFocusOffset = wanted.cameraFocusOffset;
 }
 
 SceneSnapshot TakeSnapshot(const SceneRecord& scene, const SceneSnapshot& last,
@@ -232,6 +234,7 @@ SceneSnapshot TakeSnapshot(const SceneRecord& scene, const SceneSnapshot& last,
 
     taken->selection = scene;
     taken->orbitAngles = scene.orbitAngles;
+    taken->cameraFocusOffset = scene.cameraFocusOffset;
     return {std::move(taken)};
 }
 
