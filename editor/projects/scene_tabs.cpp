@@ -64,6 +64,9 @@ void LoadEditorSceneState(EditorProgram& program, int tab) {
     SwapDevice(program, CurrentTab(program));
     if (CurrentSession(program).game->gameRunActive) {
         FollowScreenSize(CurrentSession(program), parked.screenWidth, parked.screenHeight);
+    } else if (parked.screenWidth == 0 && program.device.screenWidth > 0) {
+        // A game may begin before the new tab's first frame.
+        ResetProjectionDistance(program.device, program.device.screenWidth);
     }
     UseGeometryThresholds(*CurrentSession(program).scenes->mainScene);
 }
@@ -209,9 +212,6 @@ bool CreateScene(EditorProgram& program) {
         session.workbench->ghostOption = shown.workbench->ghostOption;
         session.project.startFolder = ProjectFolder(shown.project);
         scene.shadersMethod = shown.scenes->mainScene->shadersMethod;
-        if (!shown.game->gameRunActive) {
-            tab->choices.projectionDistance = program.device.projectionDistance;
-        }
     } else {
         FindStockTextures(scene, *session.workbench);
     }

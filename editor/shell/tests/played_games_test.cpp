@@ -99,6 +99,19 @@ TEST_F(PlayedGames, PanelsStayAsTheirAuthorHasThem) {
     EXPECT_EQ(program.device.projectionDistance, chosen);
 }
 
+// A slow frame has shown the tab and heard the key.
+TEST_F(PlayedGames, LookTheSameInATabThatWasNeverDrawn) {
+    Frame();
+    const float usual = program.device.projectionDistance;
+    Play("setFov(30);");
+    ASSERT_NE(program.device.projectionDistance, usual);
+    ASSERT_TRUE(CreateScene(program));
+    ShowSceneTab(program, 1);
+    PressPlay();
+    ASSERT_TRUE(IsPlaying());
+    EXPECT_EQ(program.device.projectionDistance, usual);
+}
+
 TEST_F(PlayedGames, TabsKeepTheirViews) {
     const float& distance = program.device.projectionDistance;
     ASSERT_TRUE(CreateScene(program));
