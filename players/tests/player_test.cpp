@@ -183,6 +183,20 @@ TEST_F(Players, TriggerWalksThroughTheTemplates) {
     }
 }
 
+// In a new project, whose camera looks down.
+TEST_F(Players, HorizonOfTheReadyMadePhysicsIsLevel) {
+    Project project;
+    project.scene->orbitAngles = startOrbit;
+    project.scene->scripts[0] = ReadScriptTemplate(folders.program, "physics").value_or("");
+    const std::string path = folder.Path() + "/boxes.ovq";
+    std::string error;
+    ASSERT_TRUE(SaveProjectFile(project, path, {}, error)) << error;
+    player.emplace(folders, GpuOptions{.softwareDriver = true});
+    ASSERT_TRUE(player->Start(path, 64, 64, error)) << error;
+    ASSERT_TRUE(Play(2)) << player->error;
+    EXPECT_NEAR(std::abs(player->session.scenes->mainScene->viewMatrix[5]), 1, 1e-4);
+}
+
 // As far as on a fast computer, in the same time.
 TEST_F(Players, SlowFramesTurnTheTemplatesAsFar) {
     std::optional<std::string> script =
