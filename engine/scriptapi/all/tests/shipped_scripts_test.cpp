@@ -547,11 +547,13 @@ TEST(ShippedTemplates, WalksFallFromCliffsOntoFineGround) {
     }
 }
 
-// One object moves by its position, as scripts and keyframes do it, and the other by a matrix.
+// They sail and sink. One object moves by its position, as scripts and keyframes do it, and the
+// other by a matrix.
 TEST(ShippedTemplates, ShipsTakeAlongWhoStandsOnThem) {
     for (const char* name : {"first-person", "first-person-vr"}) {
-        for (const char* move : {"setAddedXYZ(0, 0.05 * moves, 0, 0)",
-                                 "m.Translation(0.05 * moves, 0, 0); toggleAddedMatrices(0, 1); "
+        for (const char* move : {"setAddedXYZ(0, 0.05 * moves, 0.03 * moves, 0)",
+                                 "m.Translation(0.05 * moves, 0.03 * moves, 0); "
+                                 "toggleAddedMatrices(0, 1); "
                                  "setAddedMatrix(0, m)"}) {
             SCOPED_TRACE(std::string(name) + ", " + move);
             TestGame game(Options(TestScene::Empty));
@@ -560,6 +562,7 @@ TEST(ShippedTemplates, ShipsTakeAlongWhoStandsOnThem) {
 	matrix m;
 	frames++;
 	moves++;
+	if (moves > 30 && feet.y < footing.y) hops++;
 	if (moves == 1)
 	{
 		newCube(6, 1, 6);
@@ -569,9 +572,9 @@ TEST(ShippedTemplates, ShipsTakeAlongWhoStandsOnThem) {
 	)") + move + R"(;
 	keyboardSet(38, 0); # stands still
 )"},
-                         {"int frames;", "int frames, moves;"},
-                         {"void CLOSE()\n{", "void CLOSE()\n{ LOGi(feet.x > 4.5 && feet.y < 0);"}});
-            EXPECT_THAT(game.logged, testing::ElementsAre("1"));
+                         {"int frames;", "int frames, moves, hops;"},
+                         {"void CLOSE()\n{", "void CLOSE()\n{ LOGi(feet.x > 4.5); LOGi(hops);"}});
+            EXPECT_THAT(game.logged, testing::ElementsAre("1", "0"));
         }
     }
 }
