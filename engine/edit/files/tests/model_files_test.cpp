@@ -522,6 +522,17 @@ TEST_F(ModelFiles, MatchingNamesReplaceAddedObjects) {
     ASSERT_TRUE(IsDone(Import(otherEdit, own, {.importToAdded = true, .nameMatching = true})));
     EXPECT_EQ(AddedObjectCount(other), 1);
     EXPECT_FALSE(other.multiSelectMode);
+
+    // What keyframes move stays on its way.
+    KeyframeTrack& track = other.keyframeTrack;
+    ASSERT_TRUE(ResizeAnimationKeys(track, AnimatedSceneOf(other), 1));
+    FollowObjects(track, AnimatedSceneOf(other));
+    track.addedObjects[0].keys[1].position.y -= 5;
+    const Vec3 place = StandingPosition(*other.addedObjects[0]);
+    const std::string moved =
+        Write("moved.obj", "o ADDED_0\nv 30 0 0\nv 60 0 0\nv 30 3 0\nf 1 2 3\n");
+    ASSERT_TRUE(IsDone(Import(otherEdit, moved, {.importToAdded = true, .nameMatching = true})));
+    EXPECT_EQ(StandingPosition(*other.addedObjects[0]), place);
 }
 
 // Their own meshes are boxes that nobody sees.
