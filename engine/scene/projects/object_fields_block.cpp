@@ -33,8 +33,8 @@ ObjectBelongings BelongingsToStore(const SceneRecord& scene, ObjectRef object) {
 
 bool ReadFieldsOfObjects(ProjectReader& reader) {
     SceneRecord& scene = *reader.project.scene;
-    if (BytesLeft(reader.file) < sizeof(int32_t) || ReadInt32(reader.file) != objectFieldsMark) {
-        return true; // older projects end here
+    if (!TakeMark(reader.file, objectFieldsMark)) {
+        return true;
     }
     const auto read = [&](int number, MemoryReadStream& block) {
         const ObjectRef object = ObjectOfNumber(scene, number);

@@ -266,9 +266,7 @@ bool WriteLinks(ProjectWriter& writer) {
 
 bool ReadRest(ProjectReader& reader) {
     MemoryReadStream& file = reader.file;
-    const size_t start = file.position;
-    if (BytesLeft(file) < sizeof(int32_t) || ReadInt32(file) != restMark) {
-        file.position = start;
+    if (!TakeMark(file, restMark)) {
         return true;
     }
     reader.project.scene->description = ReadString(file);
@@ -291,9 +289,7 @@ bool WriteRest(ProjectWriter& writer) {
 
 bool ReadStoredShapePath(ProjectReader& reader) {
     MemoryReadStream& file = reader.file;
-    const size_t start = file.position;
-    if (BytesLeft(file) < sizeof(int32_t) || ReadInt32(file) != shapePathMark) {
-        file.position = start;
+    if (!TakeMark(file, shapePathMark)) {
         return true;
     }
     const int count = ReadInt32(file);

@@ -270,6 +270,15 @@ void TakeHeaderSettings(SceneRecord& scene, const ProjectHeader& header) {
     }
 }
 
+bool TakeMark(MemoryReadStream& file, int mark) {
+    const size_t start = file.position;
+    if (BytesLeft(file) >= sizeof(int32_t) && ReadInt32(file) == mark) {
+        return true;
+    }
+    file.position = start;
+    return false;
+}
+
 bool RefuseProject(ProjectReader& reader, std::string reason) {
     if (reader.error.empty()) {
         reader.error = std::move(reason);

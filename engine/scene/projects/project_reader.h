@@ -76,6 +76,9 @@ bool RefuseProject(ProjectReader& reader, std::string reason);
                                     int64_t count, size_t bytesEach, int64_t limit,
                                     std::string_view ofWhat);
 
+// Whether this mark comes next; then it is read. Older projects end earlier, or go on with another.
+[[nodiscard]] bool TakeMark(MemoryReadStream& file, int mark);
+
 // The next stored block, unpacked.
 [[nodiscard]] bool ReadStoredBlock(ProjectReader& reader, MemoryReadStream& block);
 

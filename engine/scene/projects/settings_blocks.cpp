@@ -225,7 +225,7 @@ bool WriteSettings(ProjectWriter& writer) {
 
 bool ReadFocus(ProjectReader& reader) {
     MemoryReadStream& file = reader.file;
-    if (BytesLeft(file) >= sizeof(int32_t) && ReadInt32(file) == focusMark) {
+    if (TakeMark(file, focusMark)) {
         reader.project.scene->cameraFocusOffset = ReadFiniteVec3(file);
     }
     return true;
