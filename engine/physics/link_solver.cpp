@@ -16,8 +16,9 @@ using Speeds = LinkSpeeds;
 constexpr double firm = 1e6;    // weight of a joint, in masses of the heaviest body
 constexpr float closed = 1e-3f; // is the gap of a joint that may rest
 
+// What is in no world stays where it is, and holds what is linked to it.
 bool CanMove(const Prop* prop) {
-    return prop != nullptr && prop->inverseMass > 0;
+    return prop != nullptr && IsInAnyWorld(*prop) && prop->inverseMass > 0;
 }
 
 Vec3 Axis(const Mat4& rotation, int axis) {

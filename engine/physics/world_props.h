@@ -9,6 +9,9 @@
 [[nodiscard]] bool AddDynamicPropToWorld(PhysicsWorld& world, Prop& prop);
 int FindPropIndexInWorld(const PhysicsWorld& world, const Prop& prop); // -1: it isn't there
 bool IsPropInWorld(const PhysicsWorld& world, const Prop& prop);
+inline bool IsInAnyWorld(const Prop& prop) {
+    return prop.listIndex >= 0;
+}
 // The last prop takes its number. Its links go, and what slept on it wakes.
 void RemovePropFromWorld(PhysicsWorld& world, Prop& prop);
 

@@ -1,6 +1,7 @@
 #include "engine/runtime/physics/environments.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
 #include "engine/mesh/object3d.h"
@@ -87,10 +88,34 @@ void RemoveForsakenBodies(PhysicsEnvironment& environment) {
     std::erase_if(environment.bodies, [&](const std::shared_ptr<Prop>& body) {
         const bool isForsaken = body.use_count() == 1;
         if (isForsaken) {
-            RemovePropFromWorld(environment.world, *body);
+            IsInAnyWorld(*body) ? RemovePropFromWorld(environment.world, *body)
+                                : RemovePropLinks(environment.world, *body);
         }
         return isForsaken;
     });
+}
+
+void AddHolder(PhysicsEnvironment& environment, const std::shared_ptr<Prop>& body) {
+    assert(!IsInAnyWorld(*body));
+    if (std::ranges::find(environment.bodies, body) == environment.bodies.end()) {
+        environment.bodies.push_back(body);
+    }
+}
+
+void MoveHolders(const SceneRecord& scene, const PhysicsEnvironment& environment) {
+    for (const std::shared_ptr<Prop>& body : environment.bodies) {
+        if (IsInAnyWorld(*body)) {
+            continue;
+        }
+        const auto state = std::ranges::find(scene.addedStates, body, &AddedObjectState::impostor);
+        if (state != scene.addedStates.end()) {
+            const ObjectPlace place =
+                PlaceOf(*scene.addedObjects[state - scene.addedStates.begin()]);
+            body->position = place.position;
+            QuatFromEulerDegrees(body->orientation, place.rotation.x, place.rotation.y,
+                                 place.rotation.z);
+        }
+    }
 }
 
 void ReleaseObjectBody(SceneRecord& scene, ScenePhysics& physics, int object) {
@@ -104,6 +129,8 @@ void ReleaseObjectBody(SceneRecord& scene, ScenePhysics& physics, int object) {
         WaitPhysicsStep(environment->world);
         if (mesh.placedByMatrix) {
             PutObject(mesh, PlaceOfMatrix(body->displayMatrix));
+        } else { // no step has moved it, so its keyframes still do
+            scene.addedProps[object] = nullptr;
         }
         RemoveBody(*environment, *body);
     }

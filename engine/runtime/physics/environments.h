@@ -95,6 +95,12 @@ void RemoveBody(PhysicsEnvironment& environment, Prop& body);
 // Those that nobody else holds any more leave.
 void RemoveForsakenBodies(PhysicsEnvironment& environment);
 
+// Holders are bodies that were taken out of their environment. Others hang on them, and go along
+// when keyframes or scripts move their objects.
+void AddHolder(PhysicsEnvironment& environment, const std::shared_ptr<Prop>& body);
+// Before each step.
+void MoveHolders(const SceneRecord& scene, const PhysicsEnvironment& environment);
+
 // The added object stays where its body has brought it, and the body leaves its environment.
 void ReleaseObjectBody(SceneRecord& scene, ScenePhysics& physics, int object);
 // Ends the physics of a scene's objects, clones and figures, for when the environments go.

@@ -139,8 +139,8 @@ LinksTextResult LinksText::MakeLink(const LinkTag& tag) const {
     if (tag.toObject && !IsAddedObject(scene, other)) {
         return LinksTextResult::NoSuchObject;
     }
-    Prop* body = BodyInEnvironment(scene, *environment, owner);
-    Prop* otherBody = BodyInEnvironment(scene, *environment, other);
+    Prop* body = BodyToLink(scene, *environment, owner);
+    Prop* otherBody = BodyToLink(scene, *environment, other);
     if (body == nullptr || otherBody == nullptr || (tag.toObject && other == owner)) {
         return LinksTextResult::NoBody;
     }
@@ -190,10 +190,19 @@ LinksTextResult LinksText::MakeLink(const LinkTag& tag) const {
 
 } // namespace
 
-Prop* BodyInEnvironment(const SceneRecord& scene, const PhysicsEnvironment& environment,
-                        int object) {
-    Prop* body = IsAddedObject(scene, object) ? scene.addedProps[object] : nullptr;
-    return body != nullptr && IsPropInWorld(environment.world, *body) ? body : nullptr;
+Prop* BodyToLink(const SceneRecord& scene, PhysicsEnvironment& environment, int object) {
+    if (!IsAddedObject(scene, object)) {
+        return nullptr;
+    }
+    const std::shared_ptr<Prop>& body = scene.addedStates[object].impostor;
+    if (body == nullptr || IsPropInWorld(environment.world, *body)) {
+        return body.get();
+    }
+    if (IsInAnyWorld(*body)) {
+        return nullptr;
+    }
+    AddHolder(environment, body);
+    return body.get();
 }
 
 LinksTextResult ProcessLinksInScript(SceneRecord& scene, ScenePhysics& physics, int environment,

@@ -40,6 +40,6 @@ PhysicsLink& FixObject(ScenePhysics& physics,
                        const std::shared_ptr<PhysicsEnvironment>& environment, ObjectId owner,
                        Prop& body, const Vec3& point, const Mat4& place);
 
-// Null: the object has no body in this environment.
-Prop* BodyInEnvironment(const SceneRecord& scene, const PhysicsEnvironment& environment,
-                        int object);
+// One that was taken out of its environment becomes a holder of this one. Null: the object has no
+// body, or another environment has it.
+Prop* BodyToLink(const SceneRecord& scene, PhysicsEnvironment& environment, int object);

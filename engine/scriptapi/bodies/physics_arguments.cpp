@@ -33,7 +33,7 @@ std::shared_ptr<PhysicsEnvironment> FindEnvironment(const ScriptCall& call, int 
 Prop* AddedBodyAt(const ScriptCall& call, int argument) {
     SceneRecord& scene = CurrentScene(call);
     return Ready(call, AddedObjectAt(call, argument) != nullptr
-                           ? scene.addedProps[call.Int(argument)]
+                           ? scene.addedStates[call.Int(argument)].impostor.get()
                            : nullptr);
 }
 

@@ -20,7 +20,7 @@ int32_t LastLink(const PhysicsEnvironment& environment) {
 template <bool byBodies>
 Mat4 PlaceToLink(const SceneRecord& scene, int object) {
     Mat4 place;
-    return byBodies ? GetPropMatrix(*scene.addedProps[object], place)
+    return byBodies ? GetPropMatrix(*scene.addedStates[object].impostor, place)
                     : FieldMatrixOf(*scene.addedObjects[object]);
 }
 
@@ -35,8 +35,8 @@ int32_t Join(ScriptCall& call) {
     if (environment == nullptr) {
         return -1;
     }
-    Prop* bodyA = BodyInEnvironment(scene, *environment, a);
-    Prop* bodyB = BodyInEnvironment(scene, *environment, b);
+    Prop* bodyA = BodyToLink(scene, *environment, a);
+    Prop* bodyB = BodyToLink(scene, *environment, b);
     if (bodyA == nullptr || bodyB == nullptr || bodyA == bodyB) {
         return call.Fail(notInitialized);
     }
@@ -57,7 +57,7 @@ int32_t Fix(ScriptCall& call) {
         return 0;
     }
     const auto environment = FindEnvironment(call, 0);
-    Prop* body = environment != nullptr ? BodyInEnvironment(scene, *environment, object) : nullptr;
+    Prop* body = environment != nullptr ? BodyToLink(scene, *environment, object) : nullptr;
     if (body == nullptr) {
         return call.Fail(notInitialized);
     }

@@ -94,7 +94,7 @@ TEST(LinksText, StopsAtTheFirstError) {
     EXPECT_EQ(test.Read("SLINK (THIS)\n[4] DLINK (THIS)\nSLINK (THIS)"),
               LinksTextResult::NoSuchObject);
     EXPECT_EQ(test.LastLink().chain->links.size(), 1u);
-    ReleaseObjectBody(test.scene, test.physics, 3);
+    test.scene.addedStates[3].impostor.reset();
     EXPECT_EQ(test.Read("[3] DLINK (THIS)"), LinksTextResult::NoBody);
 }
 
@@ -108,16 +108,24 @@ TEST(LinksText, ChainsOutliveNothing) {
     EXPECT_EQ(test.LastLink().chain->links.size(), 1u);
 }
 
-// Deleting objects, with their bodies, leaves nothing in the world behind.
+// Deleting objects, with their bodies, leaves nothing in the world behind, also if others hang on a
+// body that was taken out.
 TEST(Environments, ForgetDeletedObjects) {
-    LinkedScene test;
-    PhysicsEnvironment& environment = *test.physics.environments[0];
-    EXPECT_EQ(test.Read("[1] DLINK (MIDDLE)"), LinksTextResult::Done);
-    DeleteAddedObject(test.scene, 1);
-    RemoveForsakenBodies(environment);
-    EXPECT_EQ(environment.world.props.size(), 3u);
-    EXPECT_FALSE(test.scene.addedProps[0]->linked);
-    EXPECT_EQ(test.scene.addedProps[1]->position.x, 6); // it was the last one
+    for (const bool isTakenOut : {false, true}) {
+        LinkedScene test;
+        PhysicsEnvironment& environment = *test.physics.environments[0];
+        if (isTakenOut) {
+            ReleaseObjectBody(test.scene, test.physics, 1);
+        }
+        EXPECT_EQ(test.Read("[1] DLINK (MIDDLE)"), LinksTextResult::Done);
+        EXPECT_TRUE(test.scene.addedProps[0]->linked);
+        DeleteAddedObject(test.scene, 1);
+        RemoveForsakenBodies(environment);
+        EXPECT_EQ(environment.bodies.size(), 3u);
+        EXPECT_EQ(environment.world.props.size(), 3u);
+        EXPECT_FALSE(test.scene.addedProps[0]->linked);
+        EXPECT_EQ(test.scene.addedProps[1]->position.x, 6); // it was the last one
+    }
 }
 
 } // namespace
