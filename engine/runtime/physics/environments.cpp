@@ -26,6 +26,15 @@ int NumberOfChain(const PhysicsEnvironment* environment, int id) {
     return -1;
 }
 
+// Steps move an object by its matrix: where it was before stays in its fields.
+bool HasMoved(const Prop& body, const Object3D& object) {
+    constexpr float sameTurn = 0.99999f;
+    Quat turn;
+    QuatFromEulerDegrees(turn, object.rx, object.ry, object.rz);
+    return body.position != Vec3{object.x, object.y, object.z} ||
+           std::abs(QuatDot(turn, body.orientation)) < sameTurn;
+}
+
 } // namespace
 
 std::shared_ptr<PhysicsEnvironment> FindEnvironment(const ScenePhysics& physics, int number) {
@@ -127,10 +136,11 @@ void ReleaseObjectBody(SceneRecord& scene, ScenePhysics& physics, int object) {
             continue;
         }
         WaitPhysicsStep(environment->world);
+        if (!HasMoved(*body, mesh)) { // its keyframes go on
+            scene.addedProps[object] = nullptr;
+        }
         if (mesh.placedByMatrix) {
             PutObject(mesh, PlaceOfMatrix(body->displayMatrix));
-        } else { // no step has moved it, so its keyframes still do
-            scene.addedProps[object] = nullptr;
         }
         RemoveBody(*environment, *body);
     }

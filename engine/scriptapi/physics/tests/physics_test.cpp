@@ -160,6 +160,28 @@ TEST(Environments, StacksStandOnLiftsInStepsOfOneLength) {
     }
 }
 
+// A lift goes on, and a crate that has fallen stays where it is.
+TEST(Environments, KeyframesMoveWhatLeftThemUnmoved) {
+    TestGame game;
+    KeyframeTrack& track = game.scene.keyframeTrack;
+    ASSERT_TRUE(ResizeAnimationKeys(track, AnimatedSceneOf(game.scene), 3));
+    track.addedObjects[2].keys[1].position.y -= 4;
+    game.Compile(
+        "int n; void OPEN() { createEnvPhysicVoid(0); addProp(0, 0); propDynamic(0); }"
+        "void LOOP() { n++; calculateEnvPhysic(0, 1);"
+        "if (n == 20) { delProp(0, 0); addProp(0, 2); delProp(0, 2); } }");
+    game.Start();
+    const auto height = [&](int object) {
+        return -StandingPosition(*game.scene.addedObjects[object]).y;
+    };
+    game.Frames(20);
+    const float crate = height(0), lift = height(2);
+    EXPECT_LT(crate, -1);
+    game.Frames(20);
+    EXPECT_NEAR(height(0), crate, 1e-4f);
+    EXPECT_GT(height(2), lift + 0.5f);
+}
+
 // A crate that the door never reaches stays where it is.
 TEST(Environments, DoorsTurnOnPastAWholeTurn) {
     for (const char* mode : {"", "setFullProcessingPhysic(1);"}) {
