@@ -1154,7 +1154,7 @@ TEST(ShippedPieces, PhysicsNeedsNoWorld) {
     }
 }
 
-TEST(ShippedPieces, PhysicsLeavesDoorsAndLiftsAlone) {
+TEST(ShippedPieces, PhysicsLeavesDoorsLiftsAndGrassAlone) {
     const std::string folder = FindProgramFolders().program;
     for (const std::string& script : {ScriptWith(*ReadScriptPiece(folder, "Physics")),
                                       *ReadScriptTemplate(folder, "physics")}) {
@@ -1163,7 +1163,7 @@ TEST(ShippedPieces, PhysicsLeavesDoorsAndLiftsAlone) {
         ASSERT_TRUE(ResizeAnimationKeys(track, AnimatedSceneOf(game.scene), 3));
         game.scene.addedObjects[1]->name = "DOOR1";
         track.addedObjects[2].keys[1].position.y -= 4;
-        for (const char* name : {"DOOR2", "NAVADD0"}) {
+        for (const char* name : {"DOOR2", "GRASS", "NAVADD0"}) {
             auto box = std::make_unique<Object3D>();
             CreateBoxMesh(*box, 1, 1, 1);
             box->name = name;
@@ -1172,6 +1172,11 @@ TEST(ShippedPieces, PhysicsLeavesDoorsAndLiftsAlone) {
             AddAddedObject(game.scene, std::move(box));
         }
         const int marker = AddedObjectCount(game.scene) - 1;
+        auto way = std::make_unique<Object3D>(); // between the first object and the floor
+        CreateBoxMesh(*way, 100, 0.1f, 100);
+        way->name = "VOXELNAV";
+        way->y = 1.5f;
+        AddWorldObject(game.scene, std::move(way));
         game.Compile(script);
         game.Start();
         game.Frames(60);
@@ -1182,7 +1187,8 @@ TEST(ShippedPieces, PhysicsLeavesDoorsAndLiftsAlone) {
         EXPECT_LT(height(0), -2); // to the floor
         EXPECT_EQ(height(1), 0);
         EXPECT_GT(height(2), 0);
-        EXPECT_EQ(height(marker), 0); // it would push its object away
+        EXPECT_EQ(height(marker), 0);     // it would push its object away
+        EXPECT_EQ(height(marker - 1), 0); // a single body for a whole meadow
     }
 }
 
