@@ -63,9 +63,15 @@ uint64_t HashOfLamp(const DeviceLight& lamp) {
 }
 
 uint64_t HashOfPlant(const VegetationObject& plant) {
-    uint64_t hash = HashNumbers(HashOf(plant.position), plant.drawLastLevelOnly);
-    for (const uint32_t part : ShapeOf(plant.params)) {
+    const VegetalParams& params = plant.params;
+    uint64_t hash = HashNumbers(HashOf(plant.position), plant.drawLastLevelOnly,
+                                std::bit_cast<uint32_t>(params.twirl),
+                                std::bit_cast<uint32_t>(params.further[0])); // its seed
+    for (const uint32_t part : ShapeOf(params)) {
         hash = HashNumbers(hash, part);
+    }
+    for (const int texture : params.textures) {
+        hash = HashNumbers(hash, texture);
     }
     return hash;
 }
