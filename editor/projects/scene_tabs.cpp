@@ -263,9 +263,11 @@ void WithTab(EditorProgram& program, const SceneTab& tab, const std::function<vo
 }
 
 void StepBackgroundGames(EditorProgram& program, const std::function<void(Session&)>& step) {
-    for (const auto& tab : program.tabs.tabs) {
-        if (tab.get() != &CurrentTab(program) && tab->session->game->gameRunActive) {
-            WithTab(program, *tab, [&] { step(*tab->session); });
+    const auto& tabs = program.tabs.tabs;
+    for (size_t i = 0; i < tabs.size(); i++) { // while a long step waits, tabs may come
+        const SceneTab& tab = *tabs[i];
+        if (&tab != &CurrentTab(program) && tab.session->game->gameRunActive) {
+            WithTab(program, tab, [&] { step(*tab.session); });
         }
     }
 }
