@@ -14,7 +14,8 @@
 
 namespace {
 
-// Lists of vertices in the text, each once.
+// Lists of vertices in the text, in its order. In a line with several words one of them may read
+// the list or the stiffness of another.
 std::vector<std::string_view> VertexLists(std::string_view text) {
     std::vector<std::string_view> lists;
     if (text.find('(') == text.npos) { // many objects have a text, and hardly any has links
@@ -23,8 +24,8 @@ std::vector<std::string_view> VertexLists(std::string_view text) {
     size_t position = 0;
     while (const std::optional<std::string_view> line = NextTextLine(text, position)) {
         for (const LinkTag& tag : ReadLinkTags(*line)) {
-            const bool isKnown = !lists.empty() && lists.back().data() == tag.points.data();
-            if (tag.point == LinkPoint::Vertices && !tag.points.empty() && !isKnown) {
+            const bool isNext = lists.empty() || lists.back().data() < tag.points.data();
+            if (tag.point == LinkPoint::Vertices && !tag.points.empty() && isNext) {
                 lists.push_back(tag.points);
             }
         }

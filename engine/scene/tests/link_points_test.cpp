@@ -11,7 +11,7 @@ TEST(LinkPoints, PartsHangWhereTheWholeDid) {
     SceneRecord scene;
     auto whole = std::make_unique<Object3D>();
     CreateBoxMesh(*whole, 1, 1, 1);
-    whole->objectText = "[1] DSPRING (2.5) ( 23)\nDRAWLAST";
+    whole->objectText = "[1] DSPRING (2.5) ( 23)\nSSPRING (3.5) ( 23) DLINK\nDRAWLAST";
     const Vec3 place = Position(whole->vertices[23]);
     for (ObjectFace& face : whole->faces) {
         face.tag = std::max({face.n0, face.n1, face.n2}) == 23 ? 1 : 0;
@@ -24,8 +24,11 @@ TEST(LinkPoints, PartsHangWhereTheWholeDid) {
     KeepLinkPoints(scene, points);
 
     const Object3D& left = *scene.addedObjects[0];
-    int vertex = -1;
-    ASSERT_EQ(std::sscanf(left.objectText.c_str(), "[%*d] DSPRING (2.5) ( %d)\nDRAWLAST", &vertex),
-              1);
+    int vertex = -1, ofSecond = -1;
+    ASSERT_EQ(std::sscanf(left.objectText.c_str(),
+                          "[%*d] DSPRING (2.5) ( %d)\nSSPRING (3.5) ( %d) DLINK\nDRAWLAST", &vertex,
+                          &ofSecond),
+              2);
     EXPECT_EQ(Position(left.vertices.at(vertex)), place);
+    EXPECT_EQ(ofSecond, vertex);
 }
