@@ -29,7 +29,8 @@ std::string VersionPath(const std::string& backup, int64_t seconds) {
 
 bool IsNamedAfter(const std::string& name, const std::string& backup) {
     return name.size() == FileNameOfPath(VersionPath(backup, 0)).size() &&
-           name.starts_with(FileNameOfPath(backup.substr(0, EndingOf(backup))) + " ");
+           name.starts_with(FileNameOfPath(backup.substr(0, EndingOf(backup))) + " ") &&
+           name.ends_with(backup.substr(EndingOf(backup)));
 }
 
 // Several saves within a second are dated ahead; what lies further ahead comes from a wrong clock.

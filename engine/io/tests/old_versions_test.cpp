@@ -71,4 +71,7 @@ TEST_F(OldVersions, FilesOfOneNameHaveTheirOwn) {
         EXPECT_EQ(paths.size(), 2U) << name;
     }
     EXPECT_NE(BackupPath("/a/" + longName, backups), BackupPath("/a/" + longName + "m", backups));
+    const std::string version = NewVersionPath("/a/House 1.2", backups, 0);
+    EXPECT_TRUE(IsVersionOf(version, "/a/House 1.2"));
+    EXPECT_FALSE(IsVersionOf(version, "/a/House 1.3"));
 }
