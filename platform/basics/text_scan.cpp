@@ -64,6 +64,9 @@ std::optional<std::string_view> TextInsideParentheses(std::string_view text) {
 }
 
 void ReplaceParts(std::string& text, const std::vector<TextReplacement>& replacements) {
+    if (replacements.empty()) {
+        return;
+    }
     std::string replaced;
     size_t copied = 0;
     for (const TextReplacement& replacement : replacements) {
