@@ -62,6 +62,7 @@ uint64_t HashOfLamp(const DeviceLight& lamp) {
                        std::bit_cast<uint32_t>(lamp.range));
 }
 
+// Of its wood: leaves throw no baked shadows.
 uint64_t HashOfPlant(const VegetationObject& plant) {
     const VegetalParams& params = plant.params;
     uint64_t hash = HashNumbers(HashOf(plant.position), plant.drawLastLevelOnly,
@@ -69,9 +70,6 @@ uint64_t HashOfPlant(const VegetationObject& plant) {
                                 std::bit_cast<uint32_t>(params.further[0])); // its seed
     for (const uint32_t part : ShapeOf(params)) {
         hash = HashNumbers(hash, part);
-    }
-    for (const int texture : params.textures) {
-        hash = HashNumbers(hash, texture);
     }
     return hash;
 }
@@ -96,8 +94,11 @@ uint64_t HashLightOrigin(const SceneRecord& scene) {
     for (int i = 0; i < scene.lightCount; i++) {
         hash = HashNumbers(hash, HashOfLamp(scene.lights[i].fixed));
     }
-    for (const Vegetal& plant : scene.vegetals) {
-        hash = HashNumbers(hash, plant.displayed != nullptr ? HashOfPlant(*plant.displayed) : 0);
+    if (scene.vegetalSunShadows == 0) { // else they have maps of their own, which aren't stored
+        for (const Vegetal& plant : scene.vegetals) {
+            hash =
+                HashNumbers(hash, plant.displayed != nullptr ? HashOfPlant(*plant.displayed) : 0);
+        }
     }
     return hash;
 }

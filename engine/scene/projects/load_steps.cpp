@@ -86,6 +86,17 @@ void DropUnlitCopies(SceneRecord& scene) {
     }
 }
 
+// What the light of the project was computed from; 0: not what is there now. Opening may change the
+// setting that keeps plants out of it. Older projects don't tell whether they had it then.
+uint64_t HashStoredOrigin(SceneRecord& scene, const ProjectHeader& header) {
+    if (header.lightAge == lightOutdated) {
+        return 0;
+    }
+    const ScopedValue plants(scene.vegetalSunShadows,
+                             header.lightAge == lightUpToDate ? header.treeShadows : 0);
+    return HashLightOrigin(scene);
+}
+
 void ShowBakedLight(SceneRecord& scene, const Project& project, const ProjectPlacement& placement) {
     const LightToBake missing = FindLightToBake(project);
     scene.superRender = true;
@@ -94,8 +105,8 @@ void ShowBakedLight(SceneRecord& scene, const Project& project, const ProjectPla
     if (missing != LightToBake::None) {
         RestoreLightmaps(scene, missing == LightToBake::All);
     }
-    const bool isOutdated = missing != LightToBake::All && project.header.lightAge == lightOutdated;
-    scene.litFrom = isOutdated ? 0 : HashLightOrigin(scene);
+    scene.litFrom = missing == LightToBake::All ? HashLightOrigin(scene)
+                                                : HashStoredOrigin(scene, project.header);
     Announce(placement, "bump map void...", 0.8f);
     CreateMissingBumpMaps(scene);
 

@@ -9,6 +9,7 @@
 #include "engine/scene/projects/project_writer.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/tests/scene_fixture.h"
+#include "engine/scene/vegetation_object.h"
 #include "platform/files/path_names.h"
 #include "platform/files/program_folders.h"
 
@@ -185,5 +186,38 @@ TEST_F(LoadStepsOnDevice, LightIsBakedAnewIfSomethingMovedUnseen) {
                 << isSavedAgain;
             ASSERT_TRUE(SaveProjectFile(scene, path, {}, error)) << error;
         }
+    }
+}
+
+// While the sun throws the shadows of plants, they aren't baked. Opening sets that.
+TEST(LoadSteps, LightIsOldIfAPlantMovedWhoseShadowIsBaked) {
+    constexpr int ofSun = 666;
+    struct Case {
+        const char* name;
+        int lightAge, treeShadows, movedAge;
+    };
+    for (const Case& c : {Case{"thrown by the sun", lightUpToDate, 1, lightUpToDate},
+                          {"baked", lightUpToDate, 0, lightOutdated},
+                          {"not known", lightOfUnknownAge, 1, lightOutdated}}) {
+        SCOPED_TRACE(c.name);
+        Project project;
+        project.header.worldPrecalcVersion = 3;
+        project.header.lightmapsVersion = 5;
+        project.header.lightAge = c.lightAge;
+        project.header.treeShadows = c.treeShadows;
+        project.scene->superRender = true;
+        const int box = AddBox(*project.scene, {}, {2, 2, 2});
+        project.scene->worldStates[box].precalculated =
+            DuplicateObject3D(*project.scene->worldObjects[box]);
+        project.scene->vegetals.push_back(
+            {std::make_shared<VegetationObject>(), std::make_shared<VegetationObject>()});
+        SceneRecord scene;
+        scene.vegetalSunShadows = ofSun;
+        ProjectPlacement placement;
+        std::string error;
+        ASSERT_TRUE(PlaceProject(scene, std::move(project), {}, placement, error)) << error;
+        EXPECT_EQ(scene.vegetalSunShadows, ofSun);
+        scene.vegetals[0].displayed->position.x += 3;
+        EXPECT_EQ(MakeProjectHeader(scene, {}).lightAge, c.movedAge);
     }
 }
