@@ -173,8 +173,10 @@ Outcome InsertTextureSlot(Edit& edit, int slot) {
     if (!IsUsedTexture(scene, slot)) {
         return NothingToDo();
     }
+    // Objects keep the number of an erased texture, and would wear the one that moves there.
+    const TextureFlags shown = FindShownTextures(scene);
     int free = slot + 1;
-    while (free < textureSlotCount && scene.textureSlots[free].used) {
+    while (free < textureSlotCount && (scene.textureSlots[free].used || shown[free])) {
         free++;
     }
     if (free == textureSlotCount) {

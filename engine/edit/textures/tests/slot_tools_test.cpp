@@ -57,6 +57,14 @@ TEST_F(SlotToolsTest, NumbersMoveWithAllThatShowsThem) {
     EXPECT_EQ(scene.textureSlots[0].picture->width, 128);
 }
 
+TEST_F(SlotToolsTest, InsertedTexturesDressNothingThatWoreAnErasedOne) {
+    ASSERT_EQ(TextureOf(Sample::ball), 1);
+    ASSERT_TRUE(IsDone(EraseTexture(edit, 1)));
+    ASSERT_TRUE(IsDone(InsertTextureSlot(edit, 0)));
+    EXPECT_TRUE(scene.textureSlots[TextureOf(Sample::block)].used);
+    EXPECT_FALSE(scene.textureSlots[TextureOf(Sample::ball)].used);
+}
+
 TEST_F(SlotToolsTest, ImpossibleNumbersChangeNothing) {
     for (const int number : {0, 1, -1, textureSlotCount}) {
         SCOPED_TRACE(number);
