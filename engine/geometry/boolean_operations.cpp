@@ -94,8 +94,12 @@ BooleanOutcome CutObject(FacePartitionTree& tree, const Object3D& object, const 
             return cut(*halfSpace, SplitRules(surface, *halfSpace, request, 1));
         }
     } else {
+        BooleanRequest sheetRequest = request;
+        if (request.scale == 0) {
+            sheetRequest.scale = 1; // else rounding would scatter what lies on the sheet
+        }
         const BooleanOutcome outcome =
-            CutByFacePlanes(tree, object, source, request, first, second);
+            CutByFacePlanes(tree, object, source, sheetRequest, first, second);
         if (outcome != BooleanOutcome::Apart) {
             return outcome;
         }
