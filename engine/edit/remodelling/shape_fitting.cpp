@@ -5,6 +5,7 @@
 #include "engine/edit/objects/evening_out.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/geometry/boundary_loops.h"
+#include "engine/geometry/followed_surface.h"
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
@@ -39,17 +40,6 @@ std::unique_ptr<Object3D> BoxAround(const Object3D& part, bool isOriented) {
         InvertFaceOrientation(*result, false);
     }
     return result;
-}
-
-// Each vertex of the box follows the bones of the nearest one of what it replaces.
-void FollowBonesOf(const Object3D& part, Object3D& box) {
-    for (ObjectVertex& vertex : box.vertices) {
-        const auto nearest = std::ranges::min_element(part.vertices, {}, [&](const auto& other) {
-            return Vec3LengthSquared(Position(other) - Position(vertex));
-        });
-        vertex.bones = nearest->bones;
-        vertex.weights = nearest->weights;
-    }
 }
 
 } // namespace
@@ -103,7 +93,7 @@ Outcome ReplaceFacesByBox(Edit& edit, bool isOriented) {
         const std::unique_ptr<Object3D> part = ExtractTaggedFaces(copy, 1);
         std::unique_ptr<Object3D> box = BoxAround(*part, isOriented);
         if (isFigure) {
-            FollowBonesOf(*part, *box);
+            FollowBones(*box, *part);
         }
         if (isInsideOut) {
             InvertFaceOrientation(*box, false);
