@@ -205,6 +205,17 @@ PhysicsLink& AppendFixedSpringLink(LinkChain& chain, const Vec3& worldPoint, Pro
     return spring;
 }
 
+void WakeLinkedProps(const PhysicsWorld& world, const Prop& prop) {
+    for (const auto& chain : world.links) {
+        for (const auto& link : chain->links) {
+            if (link->propB != nullptr && (link->propA == &prop || link->propB == &prop)) {
+                Wake(world, *link->propA);
+                Wake(world, *link->propB);
+            }
+        }
+    }
+}
+
 void RemovePropLinks(PhysicsWorld& world, Prop& prop) {
     WaitPhysicsStep(world);
     std::vector<Prop*> freed;

@@ -39,6 +39,9 @@ PhysicsLink& AppendFixedHingeLink(LinkChain& chain, const Vec3& worldPoint, Prop
 PhysicsLink& AppendFixedSpringLink(LinkChain& chain, const Vec3& worldPoint, Prop& prop,
                                    const Vec3& anchor, float stiffness);
 
+// For whoever moves a prop that is in no world: springs don't tell sleeping ones that they pull.
+void WakeLinkedProps(const PhysicsWorld& world, const Prop& prop);
+
 // What loses its last link moves freely again.
 
 // Takes out every link that names the prop.

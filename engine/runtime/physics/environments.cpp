@@ -120,9 +120,13 @@ void MoveHolders(const SceneRecord& scene, const PhysicsEnvironment& environment
         if (state != scene.addedStates.end()) {
             const ObjectPlace place =
                 PlaceOf(*scene.addedObjects[state - scene.addedStates.begin()]);
-            body->position = place.position;
-            QuatFromEulerDegrees(body->orientation, place.rotation.x, place.rotation.y,
-                                 place.rotation.z);
+            Quat turn;
+            QuatFromEulerDegrees(turn, place.rotation.x, place.rotation.y, place.rotation.z);
+            if (place.position != body->position || turn != body->orientation) {
+                body->position = place.position;
+                body->orientation = turn;
+                WakeLinkedProps(environment.world, *body);
+            }
         }
     }
 }

@@ -236,9 +236,9 @@ struct SteppedEnvironment {
     // True: the environment's own mesh follows keyframes.
     bool Begin(float time) const {
         RemoveForsakenBodies(*environment);
-        MoveHolders(*scene, *environment);
         const float frames = std::isfinite(time) ? time : 0;
         SetWorldTimeStep(environment->world, frames * timeOfFrame);
+        MoveHolders(*scene, *environment);
         return FollowKeyframes(frames);
     }
 

@@ -182,6 +182,26 @@ TEST(Environments, KeyframesMoveWhatLeftThemUnmoved) {
     EXPECT_GT(height(2), lift + 0.5f);
 }
 
+// The lift waits below until the lamp on its spring sleeps.
+TEST(Environments, LiftsWakeWhatHangsOnSprings) {
+    TestGame game;
+    Object3D &lamp = *game.scene.addedObjects[0], &lift = *game.scene.addedObjects[2];
+    lamp.objectText = "[2] DSPRING (3.5) (THIS)";
+    PutObject(lamp, {{0, -1, 0}, {}});
+    PutObject(lift, {{0, -4, 0}, {}});
+    game.Compile(
+        "int n; void OPEN() { createEnvPhysicVoid(0); addProp(0, 0); propDynamicNoGravity(0);"
+        "addProp(0, 2); delProp(0, 2); setLinksAdded(0, 0); }"
+        "void LOOP() { n++; if (n > 400 && n <= 500) setAddedXYZ(2, 0, 0 - 4 - 0.05 * (n - 400), "
+        "0);"
+        "calculateEnvPhysic(0, 1); }");
+    game.Start();
+    game.Frames(400);
+    EXPECT_TRUE(game.scene.addedProps[0]->resting);
+    game.Frames(400);
+    EXPECT_NEAR(StandingPosition(lamp).y, StandingPosition(lift).y + 3, 0.3f);
+}
+
 // A crate that the door never reaches stays where it is.
 TEST(Environments, DoorsTurnOnPastAWholeTurn) {
     for (const char* mode : {"", "setFullProcessingPhysic(1);"}) {
