@@ -413,9 +413,10 @@ void MovePivot(Edit& edit, ObjectRef object, const ObjectPlace& place) {
     const Mat4 motion = Chained(turn, ShiftMatrix(shift));
     TransformInPlace(edit, object, motion, true);
     PutObject(mesh, place);
-    // Bodies take its shape to the place of its object.
+    // Bodies take its shape to the place of its object. Two objects may be markers of each other.
     const std::optional<ObjectRef> marker = NavigationMarkerOf(scene, object);
-    if (marker && StandsAt(ObjectOf(scene, *marker), old)) {
+    const bool isMoved = place.position != old.position || place.rotation != old.rotation;
+    if (isMoved && marker && StandsAt(ObjectOf(scene, *marker), old)) {
         MovePivot(edit, *marker, place);
     }
     const PivotChange change = {Inverted(motion), place.rotation - old.rotation};

@@ -179,6 +179,18 @@ TEST_F(ShapingTest, NavigationBoxesGoAlong) {
     }
 }
 
+// As files may have them.
+TEST_F(ShapingTest, NavigationBoxesOfEachOther) {
+    Mesh(Sample::crate).name = "NAVADD" + std::to_string(Sample::flag.index);
+    Mesh(Sample::flag).name = "NAVADD" + std::to_string(Sample::crate.index);
+    PutObject(Mesh(Sample::flag), PlaceOf(Mesh(Sample::crate)));
+    LinkNavigationMarkers(scene);
+    ObjectPlace place = PlaceOf(Mesh(Sample::crate));
+    place.position.x += 1e-4f;
+    MovePivot(edit, Sample::crate, place);
+    EXPECT_EQ(PlaceOf(Mesh(Sample::flag)).position, place.position);
+}
+
 // Where there is room for one marker only, two objects get none.
 TEST_F(ShapingTest, NavigationBoxesNeedRoomForAll) {
     while (AddedObjectCount(scene) < maximumSceneObjects - 1) {
