@@ -7,6 +7,7 @@
 
 #include "engine/animation/animation_claims.h"
 #include "engine/animation/key_turns.h"
+#include "engine/animation/standing_objects.h"
 
 namespace {
 
@@ -105,11 +106,19 @@ bool ResampleTrack(KeyframeTrack& track, const KeySamples& objectSamples,
         return false;
     }
     Resample(track.cameraKeys, cameraSamples);
-    for (ObjectTrack<WorldObjectKey>& object : track.worldObjects) {
-        Resample(object.keys, objectSamples);
+    // What stands still stays where it is. The weights don't add up to exactly 1.
+    KeySamples standing = objectSamples;
+    for (KeySample& sample : standing) {
+        sample.weights = {1, 0, 0};
+        sample.turn = 0;
     }
-    for (ObjectTrack<AddedObjectKey>& object : track.addedObjects) {
-        Resample(object.keys, objectSamples);
+    for (int i = 0; i < std::ssize(track.worldObjects); i++) {
+        Resample(track.worldObjects[i].keys,
+                 StandsStill(track, false, i) ? standing : objectSamples);
+    }
+    for (int i = 0; i < std::ssize(track.addedObjects); i++) {
+        Resample(track.addedObjects[i].keys,
+                 StandsStill(track, true, i) ? standing : objectSamples);
     }
     const std::array<uint8_t, 8192> oldFlags = std::exchange(track.staticKeyFlags, {});
     for (size_t i = 0; i < std::min(objectSamples.size(), oldFlags.size()); i++) {

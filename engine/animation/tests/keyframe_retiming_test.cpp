@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "engine/animation/standing_objects.h"
 #include "engine/animation/tests/animated_scene_test.h"
 
 using testing::ElementsAre;
@@ -117,6 +118,28 @@ TEST(KeyframeRetiming, Linearizing) {
                           std::vector<float>{0, 0.333f, 0.999f, 2.331f, 4.884f, 10.767f}));
     EXPECT_EQ(track.cameraKeys.size(), 6u);
     EXPECT_EQ(track.worldObjects[0].keys.size(), 6u);
+}
+
+// Furniture beside a moving door. Else it would go back there whenever a key is chosen.
+TEST(KeyframeRetiming, WhatStandsStillGoesOnStandingThere) {
+    for (const auto command :
+         {LinearizeAnimation, LoopAnimation, SmoothAnimation, SmoothAnimationLoop}) {
+        const SceneFixture fixture(1, 2);
+        const ObjectPlace place = {{10.1f, -0.3f, 700.7f}, {0, 50, 7}};
+        PutObject(*fixture.worldObjects[0], place);
+        PutObject(*fixture.addedObjects[0], place);
+        KeyframeTrack track;
+        ASSERT_TRUE(ResizeAnimationKeys(track, fixture.View(), 10));
+        for (int k = 0; k <= 10; k++) {
+            track.addedObjects[1].keys[k].position.x = static_cast<float>(k * k);
+        }
+        EXPECT_NE(command(track), "");
+        for (const bool added : {false, true}) {
+            EXPECT_TRUE(StandsStill(track, added, 0));
+        }
+        EXPECT_EQ(track.worldObjects[0].keys.back().position, place.position);
+        EXPECT_EQ(track.addedObjects[0].keys.back().position, place.position);
+    }
 }
 
 // A pause has no motion to compare with, and one tiny step doesn't fill the memory.
