@@ -240,6 +240,7 @@ template <std::string_view (*retime)(KeyframeTrack&), bool keepsLength>
 void Retime(EditorProgram& program, int) {
     ChangeTrack(program,
                 [](KeyframeTrack& track, const AnimatedScene& scene, const ObjectSelection&) {
+                    KeepArrangement(track, scene); // before the first key changes
                     const int before = AnimationKeyCount(track);
                     const std::string_view tip = retime(track);
                     if (!tip.empty()) {
