@@ -302,6 +302,10 @@ void RecordGame(EditorProgram& program, int) {
     AnimatedScene animated = AnimatedView(program);
     bool isSound = true;
     const bool isRecorded = CalculateScriptAnimation(track, animated, [&](float frameStep) {
+        // The game's end takes all back, so one that wants to end stands still until the last key.
+        if (session.game->runStopRequest == stopGame) {
+            return AnimatedView(program);
+        }
         const ScopedValue fixedStep(session.game->fixedFrameStep, frameStep);
         BeginFrame(program.device);
         isSound = RunGameFrame(session) && isSound;

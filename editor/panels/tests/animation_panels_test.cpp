@@ -149,6 +149,22 @@ TEST_F(AnimationPanels, SmoothingTakesDoorsAlong) {
     EXPECT_EQ(keys.front().position.x, place);
 }
 
+// What it has moved until then is recorded, and lies still for the rest of the film.
+TEST_F(AnimationPanels, AGameThatEndsItselfIsRecorded) {
+    Build();
+    Scene().keyframeTrack = {};
+    MoveSlider(animationTitle, countSlider, 6);
+    Scene().scripts[0] = R"(int frames;
+        void OPEN() { createEnvPhysicVoid(0); addProp(0, 0); propDynamic(0); }
+        void LOOP() { calculateEnvPhysic(0, TIME_DT); frames++; if (frames == 3) stopAnim(); }
+        void CLOSE() {})";
+    Click(animationTitle, recordButton);
+    EXPECT_EQ(TakeMessages(), "");
+    const auto& keys = Scene().keyframeTrack.addedObjects[0].keys;
+    EXPECT_GT(keys[3].position.y, keys[1].position.y);
+    EXPECT_EQ(keys[6].position.y, keys[3].position.y);
+}
+
 TEST_F(AnimationPanels, TheNumberOfKeysGoesOnBeyondTheSlidersEnd) {
     Build();
     PanelItem& slider = ItemOf(program, animationTitle, countSlider);
