@@ -124,10 +124,27 @@ Mat4 RotationOf(Mat4 map) {
     return {};
 }
 
-// For each place how the surface around it lies in the key: the sum of its faces' deformation
+// The faces with a corner at a place where a vertex moves.
+std::vector<int> FacesAtMoves(const Object3D& mesh, const std::vector<int>& places,
+                              const std::vector<Vec3>& moves) {
+    std::vector<bool> isMoved(places.size());
+    for (size_t i = 0; i < moves.size(); i++) {
+        isMoved[places[i]] = isMoved[places[i]] || moves[i] != Vec3();
+    }
+    std::vector<int> faces;
+    for (int i = 0; i < FaceCount(mesh); i++) {
+        const ObjectFace& face = mesh.faces[i];
+        if (isMoved[places[face.n0]] || isMoved[places[face.n1]] || isMoved[places[face.n2]]) {
+            faces.push_back(i);
+        }
+    }
+    return faces;
+}
+
+// For each place how the surface around it lies in the key: the sum of these faces' deformation
 // gradients, by their areas.
-std::vector<Mat4> SurfaceMaps(const Object3D& mesh, const std::vector<int>& places,
-                              const VertexKey& key) {
+std::vector<Mat4> SurfaceMaps(const Object3D& mesh, const std::vector<int>& faces,
+                              const std::vector<int>& places, const VertexKey& key) {
     std::vector<Mat4> maps(places.size(), ScaleMatrix({}));
     const auto add = [](Mat4& map, const Vec3& from, const Vec3& to) {
         const std::array<float, 3> rows = {from.x, from.y, from.z};
@@ -137,7 +154,8 @@ std::vector<Mat4> SurfaceMaps(const Object3D& mesh, const std::vector<int>& plac
             map[4 * row + 2] += rows[row] * to.z;
         }
     };
-    for (const ObjectFace& face : mesh.faces) {
+    for (const int number : faces) {
+        const ObjectFace& face = mesh.faces[number];
         const auto [a, b, c] = FaceCorners(mesh, face);
         const Vec3& start = key.vertices[face.n0].position;
         const Vec3 side1 = key.vertices[face.n1].position - start,
@@ -157,10 +175,11 @@ std::vector<Mat4> SurfaceMaps(const Object3D& mesh, const std::vector<int>& plac
 
 // The moves as the key has them, whose surface may be turned: a side that is pulled out of a box is
 // the same one where the box lies on another side.
-std::vector<Vec3> MovesInKey(const Object3D& mesh, const std::vector<int>& places,
-                             const std::vector<Vec3>& moves, const VertexKey& key) {
+std::vector<Vec3> MovesInKey(const Object3D& mesh, const std::vector<int>& faces,
+                             const std::vector<int>& places, const std::vector<Vec3>& moves,
+                             const VertexKey& key) {
     constexpr float rounding = 1e-5f;
-    const std::vector<Mat4> maps = SurfaceMaps(mesh, places, key);
+    const std::vector<Mat4> maps = SurfaceMaps(mesh, faces, places, key);
     std::vector<Vec3> turned = moves;
     for (size_t i = 0; i < moves.size(); i++) {
         if (moves[i] != Vec3()) {
@@ -252,8 +271,9 @@ void MoveSelectedVertices(Object3D& mesh, const Vec3& offset, int onlyKey,
     }
     if (!mesh.keys.empty()) {
         const std::vector<int> places = FindVertexPlaces(mesh);
+        const std::vector<int> faces = FacesAtMoves(mesh, places, moves);
         ChangeKeys(mesh, onlyKey, [&](VertexKey& key) {
-            const std::vector<Vec3> ofKey = MovesInKey(mesh, places, moves, key);
+            const std::vector<Vec3> ofKey = MovesInKey(mesh, faces, places, moves, key);
             for (int i = 0; i < VertexCount(mesh); i++) {
                 key.vertices[i].position += ofKey[i];
             }
