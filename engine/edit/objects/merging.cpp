@@ -69,24 +69,31 @@ std::vector<Vec3> PlacesOfOpenEdges(const Object3D& mesh) {
 
 // What was cut out of an object begins at the rim of its hole, and takes part in all of its shapes.
 void GiveWallsTheirKeys(const std::vector<Mesh>& shapes) {
+    if (std::ranges::all_of(shapes, [](const Mesh& mesh) { return mesh->keys.empty(); })) {
+        return;
+    }
+    std::vector<std::vector<Vec3>> borders;
     for (const Mesh& mesh : shapes) {
-        if (mesh->keys.empty()) {
+        borders.push_back(PlacesOfOpenEdges(*mesh));
+    }
+    for (size_t i = 0; i < shapes.size(); i++) {
+        const Object3D& mesh = *shapes[i];
+        const std::vector<Vec3>& rim = borders[i];
+        if (mesh.keys.empty()) {
             continue;
         }
-        const std::vector<Vec3> rim = PlacesOfOpenEdges(*mesh);
         const NearestPointTree tree(rim);
-        const float tolerance = LooseWeldDistance(*mesh);
-        for (const Mesh& part : shapes) {
-            if (part->keys.size() >= mesh->keys.size()) {
+        const float tolerance = LooseWeldDistance(mesh);
+        for (size_t k = 0; k < shapes.size(); k++) {
+            if (shapes[k]->keys.size() >= mesh.keys.size()) {
                 continue;
             }
-            const std::vector<Vec3> border = PlacesOfOpenEdges(*part);
-            const auto atRim = std::ranges::count_if(border, [&](const Vec3& place) {
+            const auto atRim = std::ranges::count_if(borders[k], [&](const Vec3& place) {
                 const int nearest = tree.Nearest(place);
                 return nearest >= 0 && Vec3Length(rim[nearest] - place) < tolerance;
             });
-            if (2 * atRim > std::ssize(border)) {
-                FollowKeys(*part, *mesh);
+            if (2 * atRim > std::ssize(borders[k])) {
+                FollowKeys(*shapes[k], mesh);
             }
         }
     }
