@@ -359,7 +359,10 @@ Outcome PlacePieces(Edit& edit, BooleanWork& work) {
     if (work.outcome == BooleanOutcome::TooManyFaces) {
         return TooManyFaces();
     }
-    if (work.outcome != BooleanOutcome::Cut || (isSplit && (!first.piece || !work.rest))) {
+    // What an earlier operation has left of the first one stands for a volume with that hole.
+    const bool hasHole = options.kind == VolumeBoolean::Sub && first.hasGhost && !second.piece;
+    if (work.outcome != BooleanOutcome::Cut || hasHole ||
+        (isSplit && (!first.piece || !work.rest))) {
         return Refused("The surfaces of the two objects don't cross. Both stay as they are.");
     }
     if (!isSplit && !first.piece && !second.piece) {

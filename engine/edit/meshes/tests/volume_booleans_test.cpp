@@ -450,6 +450,13 @@ TEST_F(VolumeBooleans, SplitLeavesTheCutter) {
     EXPECT_NEAR(Measure({&outside, &inside}).volume, -64, 1e-3);
     EXPECT_GT(Measure({&outside}).area, Measure({&inside}).area);
     EXPECT_NEAR(Measure({&Mesh({false, second})}).volume, -64, 1e-3);
+
+    // The hole is there, and without a wall the cutter would be gone.
+    const Operation subtract = [](Edit& run) {
+        return BooleanOperation(run, {.kind = VolumeBoolean::Sub});
+    };
+    EXPECT_EQ(RunToEnd(edit, subtract).kind, OutcomeKind::Refused);
+    EXPECT_EQ(WorldObjectCount(scene), count + 1);
 }
 
 // The cutter stands on the floor of a house and reaches through its wall.
