@@ -95,8 +95,10 @@ BooleanOutcome CutObject(FacePartitionTree& tree, const Object3D& object, const 
         }
     } else {
         BooleanRequest sheetRequest = request;
-        if (request.scale == 0) {
-            sheetRequest.scale = 1; // else rounding would scatter what lies on the sheet
+        if (request.scale == 0) { // else rounding would scatter what lies on the sheet
+            const double rounding =
+                std::max(RoundingTolerance(surface), RoundingTolerance(cutterSurface));
+            sheetRequest.scale = static_cast<float>(std::max(1.0, rounding / TINY_EPSILON));
         }
         const BooleanOutcome outcome =
             CutByFacePlanes(tree, object, source, sheetRequest, first, second);

@@ -436,22 +436,26 @@ TEST(Splits, OpenCutterCutsWhereItTouches) {
 // Of two walls that meet at a right angle one parts the cube, and the other lies on its side.
 // Rounding may not scatter the faces there.
 TEST(Splits, FacesOnAnOpenCutterStayTogether) {
-    FacePartitionTree tree;
-    const auto cube = Tesselate(*Tesselate(MakeBoxBetween({0, 0, 0}, {2, 2, 2})));
-    Object3D corner = MakeBoxBetween({-1, -1, -1}, {1, 2, 3});
-    std::erase_if(corner.faces, [&](const ObjectFace& face) {
-        const std::array<Vec3, 3> p = FaceCorners(corner, face);
-        const bool isRight = p[0].x == 1 && p[1].x == 1 && p[2].x == 1;
-        const bool isOnCube = p[0].y == 2 && p[1].y == 2 && p[2].y == 2;
-        return !isRight && !isOnCube;
-    });
-    cube->rx = corner.rx = 20;
-    cube->ry = corner.ry = 30;
-    std::unique_ptr<Object3D> behind, inFront;
-    EXPECT_EQ(SplitObjectByObject(tree, *cube, corner, 1, 1, 0, behind, inFront),
-              BooleanOutcome::Cut);
-    EXPECT_NEAR(AreaOf(behind), 12, 1e-3);
-    EXPECT_NEAR(AreaOf(inFront), 12, 1e-3);
+    for (const float size : {1.0f, 200.0f}) {
+        SCOPED_TRACE(size);
+        FacePartitionTree tree;
+        const auto cube =
+            Tesselate(*Tesselate(MakeBoxBetween({0, 0, 0}, {2 * size, 2 * size, 2 * size})));
+        Object3D corner = MakeBoxBetween({-size, -size, -size}, {size, 2 * size, 3 * size});
+        std::erase_if(corner.faces, [&](const ObjectFace& face) {
+            const std::array<Vec3, 3> p = FaceCorners(corner, face);
+            const bool isRight = p[0].x == size && p[1].x == size && p[2].x == size;
+            const bool isOnCube = p[0].y == 2 * size && p[1].y == 2 * size && p[2].y == 2 * size;
+            return !isRight && !isOnCube;
+        });
+        cube->rx = corner.rx = 20;
+        cube->ry = corner.ry = 30;
+        std::unique_ptr<Object3D> behind, inFront;
+        EXPECT_EQ(SplitObjectByObject(tree, *cube, corner, 1, 1, 0, behind, inFront),
+                  BooleanOutcome::Cut);
+        EXPECT_NEAR(AreaOf(behind) / (size * size), 12, 1e-3);
+        EXPECT_NEAR(AreaOf(inFront) / (size * size), 12, 1e-3);
+    }
 }
 
 TEST(MarkFacesOutsideVolume, NeedsACornerInside) {
