@@ -23,6 +23,9 @@ void ShowSaveDialog(EditorProgram& program, SavingEnded ended = {});
 // file is its own only in part.
 void SaveShownProject(EditorProgram& program, SavingEnded ended = {});
 
+// The recent project that an opened backup is an older version of. Empty: there is none.
+std::string OriginalOf(const EditorProgram& program, const std::string& backup);
+
 // As a version among the backups, whatever becomes of the tab. Its own file stays. False: there is
 // no room, which the user is told.
 [[nodiscard]] bool SaveAmongBackups(EditorProgram& program);
