@@ -155,11 +155,14 @@ bool DrawWithBakedLight(ScenePass& pass, const WorldDraw& draw) {
 
 // ---- Water
 
-// Only scenes that are drawn as a whole frame have one made for them.
-bool HasWaterPicture(const ScenePass& pass) {
-    const auto picture = pass.state.waterPictures.find(pass.scene.waterSource);
-    return picture != pass.state.waterPictures.end() &&
-           (picture->second == nullptr || picture->second == &pass.scene);
+// What a script drew, or what this scene's own frames mirror; else none.
+int WaterPicture(const ScenePass& pass) {
+    const SceneRecord& scene = pass.scene;
+    const auto picture = pass.state.waterPictures.find(scene.waterSource);
+    const bool isShown =
+        picture != pass.state.waterPictures.end() &&
+        (picture->second == nullptr || (picture->second == &scene && scene.exteriorReflections));
+    return isShown ? scene.waterSource : emptyTextureStage;
 }
 
 void GiveWaves(const ScenePass& pass, VertexBuffer& effect) {
@@ -186,7 +189,7 @@ bool DrawWaterPart(ScenePass& pass, const WorldDraw& draw, const Vec4& color) {
     GiveWaves(pass, *effect);
     SetEffectVector4(effect, "Color", color);
     const std::array<int, textureStageCount> stages = device.selection.textureStages;
-    SetCurrentTexture(device, pass.scene.waterSource);
+    SetCurrentTexture(device, WaterPicture(pass));
     if (pass.light != nullptr && pass.light->mapCount > 0) {
         SetCurrentTexture2(device, pass.light->mapTexture);
     }
@@ -241,7 +244,7 @@ bool DrawForPurpose(ScenePass& pass, const WorldDraw& draw) {
     const bool isAsGround = pass.purpose == DrawPurpose::ShadowMarks || (isBaked && isOfFrame);
     const bool maybeWater = pass.faces != FaceGroups::Opaque; // its shore may be the same object
     if (draw.scene.reflectionMode && !isAsGround && maybeWater &&
-        IsWaterSurface(draw.scene, draw.object) && HasWaterPicture(pass)) {
+        IsWaterSurface(draw.scene, draw.object)) {
         return DrawWater(pass, draw);
     }
     return isBaked ? DrawWithBakedLight(pass, draw)

@@ -211,16 +211,24 @@ TEST_F(WorldDraws, Water) {
             EXPECT_EQ(At(45, 32)[0], method == 0 || inAmbient ? 128 : 0) << method << inAmbient;
         }
     }
-    // The picture may be that of another scene.
+    // It is still water where it has nothing to mirror.
     const SceneRecord other;
-    state.waterPictures[scene.waterSource] = &other;
-    DrawFrame(3);
-    const Pixel withoutPicture = At(4, 4);
-    scene.reflectionMode = false;
-    DrawFrame(3);
-    EXPECT_EQ(At(4, 4), withoutPicture);
-    scene.reflectionMode = true;
-    state.waterPictures[scene.waterSource] = &scene;
+    struct NoPicture {
+        const char* name;
+        std::map<int, const SceneRecord*> pictures;
+        bool exteriorReflections;
+    };
+    for (const NoPicture& c : {NoPicture{"never on", {}, false},
+                               {"switched off", {{scene.waterSource, &scene}}, false},
+                               {"of another scene", {{scene.waterSource, &other}}, true}}) {
+        state.waterPictures = c.pictures;
+        scene.exteriorReflections = c.exteriorReflections;
+        DrawFrame(3);
+        EXPECT_PRED2(IsNear, At(4, 4), (Pixel{128, 128, 51, 255})) << c.name;
+    }
+    // Scripts switch them off, too, to draw the picture by themselves.
+    scene.exteriorReflections = false;
+    state.waterPictures[scene.waterSource] = nullptr;
 
     // Half transparent, over nothing.
     constexpr int halfTransparent = 5;
