@@ -150,7 +150,10 @@ void DrawFullPass(Session& session, SceneRecord& scene, const SceneRender& rende
     }
     // A script that has set a plane draws the reflection in it.
     const ScopedValue mirrored(scene.reflectionCull, scene.reflectionPlaneSet);
+    // The script may draw another view first, which forgets what this one mirrors.
+    auto pictures = session.drawing->waterPictures;
     RunCallback(session, RunShare<DrawCallbacks>(session).preRenderFunction);
+    session.drawing->waterPictures.merge(pictures);
     SceneFrame frame = FrameOfView(session, scene);
     frame.mirrors = !scene.reflectionPlaneSet;
     DrawWithPlantsAndLamps(session, scene, render, frame);

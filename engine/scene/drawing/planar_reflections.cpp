@@ -116,6 +116,8 @@ void SoftenPicture(SceneRecord& scene, int count, float step) {
 
 bool RenderReflectionSurfaces(DrawingState& state, SceneRecord& scene) {
     scene.reflectionPlaneIndex = -1;
+    // The last frame's picture would stand still on water that mirrors nothing now.
+    std::erase_if(state.waterPictures, [&](const auto& each) { return each.second == &scene; });
     if (scene.device == nullptr || !scene.exteriorReflections) {
         return false;
     }

@@ -155,14 +155,13 @@ bool DrawWithBakedLight(ScenePass& pass, const WorldDraw& draw) {
 
 // ---- Water
 
-// What a script drew, or what this scene's own frames mirror; else none.
+// What a script drew, or what this scene mirrors now; else none.
 int WaterPicture(const ScenePass& pass) {
-    const SceneRecord& scene = pass.scene;
-    const auto picture = pass.state.waterPictures.find(scene.waterSource);
-    const bool isShown =
-        picture != pass.state.waterPictures.end() &&
-        (picture->second == nullptr || (picture->second == &scene && scene.exteriorReflections));
-    return isShown ? scene.waterSource : emptyTextureStage;
+    const int texture = pass.scene.waterSource;
+    const auto picture = pass.state.waterPictures.find(texture);
+    const bool isShown = picture != pass.state.waterPictures.end() &&
+                         (picture->second == nullptr || picture->second == &pass.scene);
+    return isShown ? texture : emptyTextureStage;
 }
 
 void GiveWaves(const ScenePass& pass, VertexBuffer& effect) {

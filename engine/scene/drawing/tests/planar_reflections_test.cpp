@@ -62,14 +62,18 @@ protected:
 } // namespace
 
 TEST_F(PlanarReflections, WaterShowsWhatIsAboveIt) {
-    EXPECT_TRUE(Draw({0, -2, 0}));
-    const int reflected = At(32, 32)[0];
-    EXPECT_GT(reflected, At(2, 40)[0] + 50);
+    for (const bool hasWaves : {true, false}) {
+        scene.reflectionMode = hasWaves;
+        const int difference = hasWaves ? 20 : 50;
+        EXPECT_TRUE(Draw({0, -2, 0}));
+        const int reflected = At(32, 32)[0];
+        EXPECT_GT(reflected, At(2, 40)[0] + difference) << hasWaves;
 
-    scene.exteriorReflections = false;
-    EXPECT_FALSE(Draw({0, -2, 0}));
-    EXPECT_LT(At(32, 32)[0], reflected - 50);
-    scene.exteriorReflections = true;
+        scene.exteriorReflections = false;
+        EXPECT_FALSE(Draw({0, -2, 0}));
+        EXPECT_LT(At(32, 32)[0], reflected - difference) << hasWaves;
+        scene.exteriorReflections = true;
+    }
     EXPECT_FALSE(Draw({0, 3, 0})); // from below
 
     scene.worldStates[water].leftOut = true;

@@ -213,22 +213,15 @@ TEST_F(WorldDraws, Water) {
     }
     // It is still water where it has nothing to mirror.
     const SceneRecord other;
-    struct NoPicture {
-        const char* name;
-        std::map<int, const SceneRecord*> pictures;
-        bool exteriorReflections;
-    };
-    for (const NoPicture& c : {NoPicture{"never on", {}, false},
-                               {"switched off", {{scene.waterSource, &scene}}, false},
-                               {"of another scene", {{scene.waterSource, &other}}, true}}) {
-        state.waterPictures = c.pictures;
-        scene.exteriorReflections = c.exteriorReflections;
+    for (const bool isOfOther : {false, true}) {
+        state.waterPictures.clear();
+        if (isOfOther) {
+            state.waterPictures[scene.waterSource] = &other;
+        }
         DrawFrame(3);
-        EXPECT_PRED2(IsNear, At(4, 4), (Pixel{128, 128, 51, 255})) << c.name;
+        EXPECT_PRED2(IsNear, At(4, 4), (Pixel{128, 128, 51, 255})) << isOfOther;
     }
-    // Scripts switch them off, too, to draw the picture by themselves.
-    scene.exteriorReflections = false;
-    state.waterPictures[scene.waterSource] = nullptr;
+    state.waterPictures[scene.waterSource] = &scene;
 
     // Half transparent, over nothing.
     constexpr int halfTransparent = 5;
