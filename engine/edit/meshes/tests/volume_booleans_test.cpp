@@ -362,6 +362,31 @@ TEST_F(VolumeBooleans, GhostsOfPulledObjectsCutNothing) {
     }
 }
 
+// A window is moved along its wall before anything is merged. Another one is cut where it was.
+TEST_F(VolumeBooleans, WhereAHoleWasAnotherOneIsCut) {
+    const Operation subtract = [](Edit& run) {
+        return BooleanOperation(run, {.kind = VolumeBoolean::Sub});
+    };
+    const int wall = AddBox({8, 4, 0.4f}, {100, 0, 0}, solidStatus);
+    const auto cutWindow = [&] {
+        const int window = AddBox({1, 1, 2}, {98, 0, 0}, solidStatus);
+        Select(wall, window);
+        EXPECT_TRUE(IsDone(RunToEnd(edit, subtract)));
+        return window;
+    };
+    const int moved = cutWindow();
+    for (const int object : {wall, moved}) {
+        Object3D& mesh = Mesh({false, object});
+        for (ObjectVertex& vertex : mesh.vertices) {
+            vertex.x += std::abs(vertex.y) < 1 ? 3 : 0;
+        }
+    }
+    const int second = cutWindow();
+    EXPECT_NEAR(
+        Measure({&Mesh({false, wall}), &Mesh({false, moved}), &Mesh({false, second})}).volume,
+        -(32 - 2) * 0.4, 1e-3);
+}
+
 // Cleaning has made the ball a little flatter. What the second one has left of it is too open to
 // cut anything itself.
 TEST_F(VolumeBooleans, GhostsOfCleanedObjectsCut) {
