@@ -468,7 +468,8 @@ void WriteLine(Edit& edit, const BooleanOptions& options) {
     }
 }
 
-// Whether another object has these walls already, as after a subtraction that wasn't merged.
+// Whether another object has these walls already, as after a subtraction that wasn't merged. One
+// that is closed, such as a door, only fills the hole.
 bool HasWallsAlready(const SceneRecord& scene, const BooleanWork& work) {
     constexpr float toleranceOfSize = 1e-3f;
     const auto& [first, second] = work.operands;
@@ -481,12 +482,12 @@ bool HasWallsAlready(const SceneRecord& scene, const BooleanWork& work) {
         const Object3D& other = ObjectOf(scene, object);
         const PlacedFaces faces = PlaceFaces(other);
         const Mat4 intoOther = PlacementIn(other, place);
-        return object != second.object &&
-               std::ranges::all_of(walls.faces, [&](const ObjectFace& face) {
-                   const auto [a, b, c] = FaceCorners(walls, face);
-                   const Vec3 middle = (a + b + c) * (1 / 3.0f);
-                   return IsOnFace(faces, Transformed(middle, intoOther), tolerance);
-               });
+        const auto isThere = [&](const ObjectFace& face) {
+            const auto [a, b, c] = FaceCorners(walls, face);
+            return IsOnFace(faces, Transformed((a + b + c) * (1 / 3.0f), intoOther), tolerance);
+        };
+        return object != second.object && std::ranges::all_of(walls.faces, isThere) &&
+               !MakeSurface(other).isClosed;
     });
 }
 
