@@ -101,7 +101,10 @@ bool IsOnFace(const PlacedFaces& faces, const Vec3& place, float tolerance) {
 bool CoversHoleOf(const PlacedFaces& ghost, const PlacedFaces& mesh, float tolerance) {
     return std::ranges::any_of(ghost.mesh.faces, [&](const ObjectFace& face) {
         const auto [a, b, c] = FaceCorners(ghost.mesh, face);
-        if (IsOnFace(mesh, (a + b + c) * (1 / 3.0f), tolerance)) {
+        // Tiny faces tell nothing, and would take long where there are thousands.
+        const bool isTiny =
+            std::max({Vec3Length(b - a), Vec3Length(c - b), Vec3Length(a - c)}) < tolerance;
+        if (isTiny || IsOnFace(mesh, (a + b + c) * (1 / 3.0f), tolerance)) {
             return false; // no wall of a hole
         }
         Vec3 normal = Cross(b - a, c - a);
