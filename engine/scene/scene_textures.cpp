@@ -4,6 +4,8 @@
 
 #include "engine/image/png_copies.h"
 #include "engine/image/slot_pictures.h"
+#include "engine/mesh/object3d.h"
+#include "engine/mesh/object_swap.h"
 #include "engine/render/automatic_effects.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/render/render_device.h"
@@ -179,6 +181,22 @@ void ShowChangedSlots(SceneRecord& scene) {
         if (std::exchange(extra.heightsChanged, false)) {
             MakeSlotPreview(scene.bumpSlots[i]);
             RebuildBumpMap(scene, i);
+        }
+    }
+}
+
+// ---- White textures for faces without one
+
+void CreateMissingTextures(SceneRecord& scene) {
+    constexpr int size = 128; // as of the white one in new projects
+    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
+        for (const auto& object : *table) {
+            EnsureObjectLoaded(*object);
+            for (const ObjectFace& face : object->faces) {
+                if (IsTextureSlot(face.nt) && !scene.textureSlots[face.nt].used) {
+                    static_cast<void>(TextureImageBlank(scene, face.nt, size));
+                }
+            }
         }
     }
 }

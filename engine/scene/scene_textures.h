@@ -25,6 +25,12 @@ void ConnectSceneTextures(SceneRecord& scene);
 // Once a frame: shows the slots that are marked as changed.
 void ShowChangedSlots(SceneRecord& scene);
 
+// ---- White textures for faces without one
+
+// Such faces look white anyway, but a project with them opens without its finished light, and games
+// that load it as a level end with an error.
+void CreateMissingTextures(SceneRecord& scene); // brings sleeping objects back
+
 // ---- Height maps for slots without one
 
 void CreateEmptyBumpMap(SceneRecord& scene, int slot, int width, int height);

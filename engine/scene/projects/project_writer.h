@@ -49,8 +49,9 @@ struct ProjectSaveOptions {
     std::function<void(float)> progress; // on the calling thread; or empty
 };
 
-// Saves what the device shows of the scene with it. The scene gets flat bump maps where a texture
-// has none. False: the error says why, and the old file is as it was.
+// Saves what the device shows of the scene with it. The scene gets white textures where faces have
+// none, and flat bump maps where a texture has none. False: the error says why, and the old file is
+// as it was.
 [[nodiscard]] bool SaveProjectFile(SceneRecord& scene, std::string_view path,
                                    const ProjectSaveOptions& options, std::string& error);
 // The same for a project that no device shows.

@@ -356,6 +356,10 @@ void PlaceTextures(SceneRecord& scene, Project& project, const ProjectPlacement&
 
 bool PrepareTexturesForSaving(SceneRecord& scene, const ProjectSaveOptions& options,
                               std::string& error) {
+    // Objects that are saved without any textures are opened with those of a bank.
+    if (!options.objectsOnly && std::ranges::any_of(scene.textureSlots, &SceneTextureSlot::used)) {
+        CreateMissingTextures(scene);
+    }
     for (SceneTextureSlot& texture : scene.textureSlots) {
         FinishPngEncoding(texture);
         if (texture.used) {

@@ -14,8 +14,8 @@
 // Behind placement.textures, or nothing if only objects are loaded. They are decoded later.
 void PlaceTextures(SceneRecord& scene, Project& project, const ProjectPlacement& placement);
 
-// Before the header is made: each texture gets a bump map, its mean colour and a stored copy. Those
-// that are still being decoded have theirs already. False: the error names a texture without any
-// picture.
+// Before the header is made: faces without a texture get a white one, and each texture a bump map,
+// its mean colour and a stored copy. Those that are still being decoded have theirs already. False:
+// the error names a texture without any picture.
 [[nodiscard]] bool PrepareTexturesForSaving(SceneRecord& scene, const ProjectSaveOptions& options,
                                             std::string& error);

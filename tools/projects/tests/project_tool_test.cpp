@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <set>
 
+#include "engine/mesh/face_tags.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/projects/project_reader.h"
 #include "engine/shapes/primitives.h"
@@ -21,6 +22,7 @@ Project MakeProject() {
     SceneRecord& scene = *project.scene;
     auto box = std::make_unique<Object3D>();
     CreateBoxMesh(*box, 1, 2, 3);
+    SetAllFaceTextures(*box, 3);
     AddWorldObject(scene, std::move(box));
     scene.scripts[0] = "void LOOP() {}";
     scene.shadersMethod.fill(2);

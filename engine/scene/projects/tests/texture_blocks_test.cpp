@@ -2,9 +2,12 @@
 
 #include "engine/image/jp2.h"
 #include "engine/image/png.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/scene/object_tables.h"
 #include "engine/scene/projects/tests/project_fixture.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/texture_loading.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 
@@ -141,6 +144,21 @@ TEST(TextureBlocks, PreparedForSaving) {
     scene.textureSlots[9].used = true;
     EXPECT_FALSE(PrepareTexturesForSaving(scene, {}, error));
     EXPECT_NE(error.find("Texture 9"), std::string::npos);
+}
+
+// Without them, the project would open without its finished light.
+TEST(TextureBlocks, FacesWithoutATextureGetAWhiteOne) {
+    constexpr int missing = 7;
+    SceneRecord scene;
+    auto box = std::make_unique<Object3D>();
+    CreateBoxMesh(*box, 1, 1, 1);
+    SetAllFaceTextures(*box, missing);
+    AddAddedObject(scene, std::move(box));
+    Save(scene);
+    EXPECT_FALSE(scene.textureSlots[missing].used) << "those of a bank would give way to it";
+    FillScene(scene);
+    Save(scene);
+    EXPECT_TRUE(scene.textureSlots[missing].used && scene.bumpSlots[missing].used);
 }
 
 TEST(TextureBlocks, OlderForms) {

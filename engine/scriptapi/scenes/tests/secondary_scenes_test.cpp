@@ -321,7 +321,7 @@ TEST(SecondaryScenes, ErrorsNameTheFile) {
                 ElementsAre(HasSubstr("SECONDARY FILE [Script Option 2] line 3")));
     EXPECT_THAT(game.Run(R"(secondarySceneLoad(1, "none.ovq");)"),
                 ElementsAre(HasSubstr("/none.ovq not found.")));
-    game.scene.addedObjects[0]->faces[0].nt = 200;
+    game.scene.addedObjects[0]->faces[0].nt = -2; // those of slots get textures when they are saved
     SaveLevel(game, "");
     EXPECT_THAT(game.Run(R"(LOGerror(secondarySceneLoad(1, "level.ovq"));)"),
                 ElementsAre("0: File contains invalid textures indices."));
