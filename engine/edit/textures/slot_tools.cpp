@@ -165,7 +165,11 @@ Outcome EraseTexture(Edit& edit, int slot) {
     erased[slot] = true;
     const StockScope stock(edit.scene, edit.bench, erased); // stored objects keep the picture
     FreeSceneTextureAndBump(edit.scene, slot);
-    return DoneWithMessage("The selected texture has been deleted.");
+    CreateMissingTextures(edit.scene);
+    return DoneWithMessage(edit.scene.textureSlots[slot].used
+                               ? "The selected texture has been deleted. A white one takes its "
+                                 "place, as objects still show it."
+                               : "The selected texture has been deleted.");
 }
 
 Outcome InsertTextureSlot(Edit& edit, int slot) {

@@ -57,9 +57,21 @@ TEST_F(SlotToolsTest, NumbersMoveWithAllThatShowsThem) {
     EXPECT_EQ(scene.textureSlots[0].picture->width, 128);
 }
 
-TEST_F(SlotToolsTest, InsertedTexturesDressNothingThatWoreAnErasedOne) {
+TEST_F(SlotToolsTest, ErasedTexturesAreWhiteWhileObjectsShowThem) {
     ASSERT_EQ(TextureOf(Sample::ball), 1);
+    CreateFlatBumpMap(scene, 1);
     ASSERT_TRUE(IsDone(EraseTexture(edit, 1)));
+    ASSERT_TRUE(scene.textureSlots[1].used);
+    EXPECT_EQ(PictureOf(scene, {1}).pixels[0], 255);
+    EXPECT_FALSE(scene.bumpSlots[1].used);
+    SetAllFaceTextures(Mesh(Sample::ball), 0);
+    ASSERT_TRUE(IsDone(EraseTexture(edit, 1)));
+    EXPECT_FALSE(scene.textureSlots[1].used);
+}
+
+TEST_F(SlotToolsTest, InsertedTexturesDressNothingThatLacksOne) {
+    ASSERT_EQ(TextureOf(Sample::ball), 1);
+    FreeSceneTextureAndBump(scene, 1);
     ASSERT_TRUE(IsDone(InsertTextureSlot(edit, 0)));
     EXPECT_TRUE(scene.textureSlots[TextureOf(Sample::block)].used);
     EXPECT_FALSE(scene.textureSlots[TextureOf(Sample::ball)].used);
