@@ -56,11 +56,13 @@ void DeleteSelectedVegetal(SceneRecord& scene, bool selectsNearest) {
     scene.selectedObjectIndex = {selectsNearest ? FindNearestVegetal(scene, position) : 0, -1};
 }
 
-// Those that nothing else shows. While scripts choose textures by variables, nobody knows.
+// Those that neither other objects show nor new ones will. While scripts choose textures by
+// variables, nobody knows.
 void FreeTexturesOfDeletedObjects(Edit& edit, const TextureFlags& shownByDeleted) {
     SceneRecord& scene = edit.scene;
     const ScriptTextures scripts = FindScriptTextures(scene);
     TextureFlags shown = FindShownTextures(scene);
+    shown[textureOfNewObjects] = true;
     MarkStoredTextures(*edit.bench.banks, shown);
     for (int i = 0; i < textureSlotCount && scripts.isComplete; i++) {
         if (shownByDeleted[i] && !shown[i] && !scripts.named[i]) {

@@ -10,6 +10,8 @@
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/vertex_keys.h"
+#include "engine/scene/scene_lifecycle.h"
+#include "engine/scene/texture_use.h"
 #include "engine/shapes/primitives.h"
 
 using Objects = EditTest;
@@ -112,6 +114,15 @@ TEST_F(Objects, DeletingKeepsTexturesThatTheOtherTableUses) {
     MakeCurrent(scene, Sample::crate);
     ASSERT_TRUE(IsDone(DeleteSelection(edit, {.withTextures = true})));
     EXPECT_TRUE(scene.textureSlots[1].used);
+}
+
+// The next object would have none, and its project no finished light.
+TEST_F(Objects, DeletingTheLastObjectKeepsTheTextureOfNewOnes) {
+    EmptyScene(scene, {.textures = false});
+    *bench.banks = {};
+    ASSERT_TRUE(IsDone(CreatePrimitive(edit, PrimitiveOfMenu(edit, Primitive::Cube))));
+    ASSERT_TRUE(IsDone(DeleteSelection(edit, {.withTextures = true})));
+    EXPECT_TRUE(scene.textureSlots[textureOfNewObjects].used);
 }
 
 TEST_F(Objects, DetachingLosesNoCloud) {
