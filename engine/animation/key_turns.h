@@ -11,6 +11,9 @@ AddedObjectKey WithWholeOrientation(const AddedObjectKey& key);
 Vec3 WholeRotation(const AddedObjectKey& key, const Vec3& near);
 // The sine of half the angle from one to the other.
 float TurnBetween(const AddedObjectKey& a, const AddedObjectKey& b);
+// But for rounding, also on the way from one to the other: between angles that look alike, objects
+// may make whole turns.
+bool IsSameTurn(const AddedObjectKey& a, const AddedObjectKey& b);
 // One turns by its rotation alone, as first keys do, and the other one by its orientation alone, as
 // stored keys do. Blended field by field, they could turn the long way round.
 bool TurnInTwoWays(const AddedObjectKey& a, const AddedObjectKey& b);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "engine/animation/key_turns.h"
+#include "engine/animation/standing_objects.h"
 #include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/creation.h"
@@ -196,36 +198,57 @@ Vec3 AnglesNear(const Mat4& turn, const Vec3& near) {
 // How a shape's points moved in their object's space, and what brings them back.
 struct PivotChange {
     Mat4 back;
-    Vec3 turned; // the rotation that the object got, less the one that it had
+    ObjectPlace from, to; // of the object
 };
 
-// Shows the moved shape where the place showed the old one.
-ObjectPlace PlaceAfter(const ObjectPlace& place, const PivotChange& change, const Quat& after) {
-    Mat4 rotation = TurnMatrix(place.rotation);
-    ObjectPlace moved = place;
+// Shows the moved shape where the key showed the old one.
+AddedObjectKey KeyAfter(AddedObjectKey key, const PivotChange& change) {
+    const bool turnsInOneWay = key.rotation == Vec3() || key.orientation == Quat();
+    if (turnsInOneWay && IsSameTurn(key, KeyAt<AddedObjectKey>(change.from))) {
+        // As far as the object, or rounding would make it move from key to key.
+        const Vec3 way = key.position - change.from.position;
+        return {{change.to.position + way, change.to.rotation}, {}, key.morphKey};
+    }
+    Mat4 rotation = TurnMatrix(key.rotation);
     const Mat4 backTurn = LinearPart(change.back);
     if (backTurn != Mat4()) {
-        moved.rotation = AnglesNear(Chained(backTurn, rotation), place.rotation + change.turned);
+        const Vec3 turned = change.to.rotation - change.from.rotation;
+        key.rotation = AnglesNear(Chained(backTurn, rotation), key.rotation + turned);
     }
-    Mat4RotateQuat(rotation, after);
-    moved.position = place.position + Transformed(TranslationOf(change.back), rotation);
-    return moved;
+    Mat4RotateQuat(rotation, key.orientation);
+    key.position += Transformed(TranslationOf(change.back), rotation);
+    return key;
+}
+
+ObjectPlace PlaceAfter(const ObjectPlace& place, const PivotChange& change) {
+    return KeyAfter(KeyAt<AddedObjectKey>(place), change);
+}
+
+void FollowPivot(std::vector<WorldObjectKey>& keys, const PivotChange& change) {
+    for (WorldObjectKey& key : keys) {
+        static_cast<ObjectPlace&>(key) = PlaceAfter(key, change);
+    }
+}
+
+// Stored keys turn by their orientation alone. They still do, or the object could turn the long way
+// round between them.
+void FollowPivot(std::vector<AddedObjectKey>& keys, const PivotChange& change) {
+    const bool areStored = std::ranges::any_of(
+        keys, [](const AddedObjectKey& key) { return key.orientation != Quat(); });
+    for (AddedObjectKey& key : keys) {
+        const bool turnsByOrientation = areStored && key.rotation == Vec3();
+        key = KeyAfter(key, change);
+        key = turnsByOrientation ? WithWholeOrientation(key) : key;
+    }
 }
 
 void FollowPivot(SceneRecord& scene, ObjectRef object, const PivotChange& change) {
     const auto follow = [&](auto& tracks) {
-        if (static_cast<size_t>(object.index) >= tracks.size()) {
-            return;
-        }
-        auto& track = tracks[object.index];
-        track.start = PlaceAfter(track.start, change, {});
-        track.shown = PlaceAfter(track.shown, change, {});
-        for (auto& key : track.keys) {
-            Quat after;
-            if constexpr (requires { key.orientation; }) {
-                after = key.orientation;
-            }
-            static_cast<ObjectPlace&>(key) = PlaceAfter(key, change, after);
+        if (static_cast<size_t>(object.index) < tracks.size()) {
+            auto& track = tracks[object.index];
+            track.start = PlaceAfter(track.start, change);
+            track.shown = PlaceAfter(track.shown, change);
+            FollowPivot(track.keys, change);
         }
     };
     if (!object.added) {
@@ -235,7 +258,7 @@ void FollowPivot(SceneRecord& scene, ObjectRef object, const PivotChange& change
     follow(scene.keyframeTrack.addedObjects);
     for (std::optional<AddedTransformSlot>& slot : scene.addedStates[object.index].transformSlots) {
         if (slot) {
-            const ObjectPlace moved = PlaceAfter({slot->position, slot->rotation}, change, {});
+            const ObjectPlace moved = PlaceAfter({slot->position, slot->rotation}, change);
             slot->position = moved.position;
             slot->rotation = moved.rotation;
         }
@@ -419,13 +442,14 @@ void MovePivot(Edit& edit, ObjectRef object, const ObjectPlace& place) {
     if (isMoved && marker && StandsAt(ObjectOf(scene, *marker), old)) {
         MovePivot(edit, *marker, place);
     }
-    const PivotChange change = {Inverted(motion), place.rotation - old.rotation};
+    const PivotChange change = {Inverted(motion), old, place};
     FollowPivot(scene, object, change);
     for (int i = 0; object.added && i < AddedObjectCount(scene); i++) {
         if (SourceOfInstance(scene, i) == object.index) {
             Object3D& instance = ObjectOf(scene, {true, i});
-            PutObject(instance, PlaceAfter(PlaceOf(instance), change, {}));
-            FollowPivot(scene, {true, i}, change);
+            const ObjectPlace before = PlaceOf(instance), after = PlaceAfter(before, change);
+            PutObject(instance, after);
+            FollowPivot(scene, {true, i}, {change.back, before, after});
         }
     }
 }

@@ -2,6 +2,7 @@
 
 #include "engine/animation/bone_pose.h"
 #include "engine/animation/keyframe_playback.h"
+#include "engine/animation/standing_objects.h"
 #include "engine/edit/core/posed_copies.h"
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/objects/arrangement.h"
@@ -121,6 +122,31 @@ TEST_F(Transforming, PivotsLeaveAnimationsAndInstancesInPlace) {
         const std::vector<Vec3> after = look();
         for (size_t i = 0; i < before.size(); i++) {
             ASSERT_LT(Vec3Length(after[i] - before[i]), 1e-3f) << i;
+        }
+    }
+}
+
+// Also when some of its keys were stored, and far from the origin.
+TEST_F(Transforming, PivotsLetFurnitureStandStill) {
+    KeyframeTrack& track = scene.keyframeTrack;
+    const std::pair<ObjectRef, ObjectPlace> furniture[] = {
+        {Sample::crate, {{400, 2, 300}, {10, 30, 20}}},
+        {Sample::instance, {{410, 2, 300}, {0, 90, 0}}}};
+    for (int pivot = 0; pivot <= static_cast<int>(Pivot::BoundHorizontal); pivot++) {
+        for (const auto& [object, place] : furniture) {
+            ObjectTrack<AddedObjectKey>& moved = track.addedObjects[object.index];
+            moved.shown = place;
+            PutObject(Mesh(object), place);
+            std::ranges::fill(moved.keys, KeyAt<AddedObjectKey>(place));
+            moved.keys[0] = MakeAddedObjectKey(place);
+        }
+        MakeCurrent(scene, Sample::crate);
+        ASSERT_TRUE(IsDone(SetPivots(edit, Pivot(pivot))));
+        for (const auto& [object, place] : furniture) {
+            SCOPED_TRACE(testing::Message() << pivot << ", object " << object.index);
+            EXPECT_FALSE(WasMoved(track, AnimatedSceneOf(scene), true, object.index));
+            track.addedObjects[object.index].keys[1] = MakeAddedObjectKey(PlaceOf(Mesh(object)));
+            EXPECT_TRUE(StandsStill(track, true, object.index));
         }
     }
 }
