@@ -9,6 +9,7 @@
 #include "editor/projects/project_opening.h"
 #include "editor/projects/project_saving.h"
 #include "editor/projects/tests/editor_fixture.h"
+#include "editor/state/editor_camera.h"
 #include "engine/animation/keyframe_track.h"
 #include "engine/game/game_playing.h"
 #include "engine/scene/projects/project_writer.h"
@@ -216,6 +217,35 @@ TEST_F(AnimationPanels, TheCameraGoesBackToItsStart) {
     keys[2].eye.x += 5;
     Click(animationTitle, resetRow, 2);
     EXPECT_EQ(Scene().keyframeTrack.cameraKeys[2], start);
+}
+
+// Though the view hangs on the selected object, which moves past the camera.
+TEST_F(AnimationPanels, TheViewShowsTheCameraOfTheChosenKey) {
+    Build();
+    MakeCurrent(Scene(), Sample::crate);
+    MoveSlider(animationTitle, countSlider, 10);
+    KeyframeTrack& track = Scene().keyframeTrack;
+    track.addedObjects[Sample::crate.index].keys[10].position.x += 100;
+    track.cameraKeys[0] = {.eye = {7, -2, 9}, .target = {3, 0, 1}};
+    track.cameraKeys[10] = {.eye = {8, -4, -9}, .target = {4, 1, 0}};
+    CurrentSession(program).game->options.cameraAnimation = true;
+    const auto expectCameraOf = [&](int key) {
+        SCOPED_TRACE(key);
+        SyncEditorPanels(program);
+        UpdateFrameCamera(program);
+        EXPECT_EQ(track.currentKey, key);
+        const EditorCamera& camera = CurrentEditor(program).camera;
+        EXPECT_LT(Vec3Length(camera.cameraTarget - track.cameraKeys[key].target), 1e-4f);
+        EXPECT_LT(Vec3Length(camera.cameraEye - track.cameraKeys[key].eye), 0.02f);
+    };
+    for (const int key : {10, 0, 10}) {
+        MoveSlider(animationTitle, keySlider, key);
+        expectCameraOf(key);
+    }
+    MoveSlider(animationTitle, countSlider, 12); // chooses the first key
+    expectCameraOf(0);
+    EXPECT_TRUE(UndoLastStep(program));
+    expectCameraOf(10);
 }
 
 TEST_F(AnimationPanels, AKeyShowsThePoseThatItHolds) {
