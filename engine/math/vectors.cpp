@@ -489,8 +489,9 @@ void QuatFromEulerDegrees(Quat& q, float x, float y, float z) {
 }
 
 float QuatFromMatrix(Quat& q, const Mat4& m) {
+    constexpr float nearHalfTurn = 1e-3f; // rounding would choose the axis there
     const float trace = m[0] + m[5] + m[10] + 1;
-    if (trace > 1e-7f) {
+    if (trace > nearHalfTurn) {
         const float s = 2 * std::sqrt(trace);
         q = {s / 4, (m[6] - m[9]) / s, (m[8] - m[2]) / s, (m[1] - m[4]) / s};
     } else if (m[0] > m[5] && m[0] > m[10]) {

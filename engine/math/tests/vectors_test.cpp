@@ -58,6 +58,18 @@ TEST(Matrices, EulerAnglesAndQuaternionsAgree) {
     }
 }
 
+// Made of two turns, whose matrices are rounded.
+TEST(Matrices, QuaternionsOfHalfTurns) {
+    for (float angle = 0; angle <= 180; angle += 5) {
+        Mat4 m;
+        Mat4RotateEulerDegrees(m, 0, angle, 0);
+        Mat4RotateEulerDegrees(m, 0, 180 - angle, 0);
+        Quat q;
+        QuatFromMatrix(q, m);
+        EXPECT_NEAR(std::fabs(q.y), 1, 1e-5f) << angle;
+    }
+}
+
 TEST(Matrices, InverseNeedsRowExchanges) {
     Mat4 m;
     const float rows[16] = {0, 1, 0, 0, 3, 0, 0, 0, 2, 0, 1, 0, 5, 6, 7, 1};
