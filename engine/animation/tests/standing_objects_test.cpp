@@ -12,6 +12,7 @@ TEST(StandingObjects, OnlyRealMotionsCount) {
     for (const Case& c :
          {Case{"steps there and back", {}, {{-7.5e-9f, 0, 0}, {0, 1.8e-6f, 0}}, true},
           Case{"the last digit", {{4000, 0, 0}, {}}, {{4000.00025f, 0, 0}, {}}, true},
+          Case{"turns there and back", {{400, 3, 300}, {}}, {{400, 3.00003f, 300}, {}}, true},
           Case{"a lift on a map", {{5e5f, 0, 5e6f}, {}}, {{5e5f, -0.3f, 5e6f}, {}}, false},
           Case{"a whole turn", {}, {{}, {0, 360, 0}}, false},
           Case{"other angles of a turn", {{}, {20, 90, 10}}, {{}, {0, 90, 30}}, true}}) {
