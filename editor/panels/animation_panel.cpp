@@ -470,10 +470,10 @@ void CopyTrack(EditorProgram& program, int part) {
 
 // ---- In each frame
 
-// A tab's share: the key whose camera the view shows.
+// A tab's share.
 struct ShownCameraKey {
-    int key = 0;
-    OrbitAngles orbit;
+    int currentKey = 0; // in the last frame
+    OrbitAngles orbit;  // of the camera that was shown last
     Vec3 focusOffset;
 };
 
@@ -503,11 +503,12 @@ void ShowCameraKey(EditorProgram& program) {
 // it meanwhile.
 void FollowCurrentKey(EditorProgram& program) {
     const SceneRecord& scene = CurrentScene(program);
+    const KeyframeTrack& track = scene.keyframeTrack;
     EditorState& editor = CurrentEditor(program);
-    const ShownCameraKey& shown = editor.shares.Get<ShownCameraKey>();
-    if (OptionsOf(program).cameraAnimation && HasKeys(scene.keyframeTrack) &&
-        shown.key != scene.keyframeTrack.currentKey && shown.orbit == scene.orbitAngles &&
-        shown.focusOffset == editor.camera.cameraFocusOffset) {
+    ShownCameraKey& shown = editor.shares.Get<ShownCameraKey>();
+    const bool isAnother = std::exchange(shown.currentKey, track.currentKey) != track.currentKey;
+    if (isAnother && OptionsOf(program).cameraAnimation && HasKeys(track) &&
+        shown.orbit == scene.orbitAngles && shown.focusOffset == editor.camera.cameraFocusOffset) {
         ShowCameraKey(program);
     }
 }

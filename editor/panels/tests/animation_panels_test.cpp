@@ -246,6 +246,14 @@ TEST_F(AnimationPanels, TheViewShowsTheCameraOfTheChosenKey) {
     expectCameraOf(0);
     EXPECT_TRUE(UndoLastStep(program));
     expectCameraOf(10);
+
+    // What the user has turned stays, also if he turns it back.
+    const OrbitAngles before = Scene().orbitAngles;
+    Scene().orbitAngles.yaw += 100;
+    MoveSlider(animationTitle, countSlider, 12);
+    Scene().orbitAngles = before;
+    SyncEditorPanels(program);
+    EXPECT_EQ(Scene().orbitAngles, before);
 }
 
 TEST_F(AnimationPanels, AKeyShowsThePoseThatItHolds) {
