@@ -15,6 +15,9 @@
 void ApplyKeyframeColumn(const KeyframeTrack& track, AnimatedScene& scene, int column);
 // The same for the user, who works on this key from now on.
 void ChooseAnimationKey(KeyframeTrack& track, AnimatedScene& scene, int key);
+// The object's place in the current key was changed: it stands there now. What the user has moved
+// before, and not stored, is gone.
+void PutInCurrentKey(KeyframeTrack& track, const AnimatedScene& scene, bool added, int object);
 
 // ---- Between two keys: t is 0 at k1 and 1 at k2, and may lie beyond them. When k1 is static, only
 // the camera's zoom and the orientation of added objects change. Nothing happens without such keys

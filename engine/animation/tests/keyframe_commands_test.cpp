@@ -360,8 +360,11 @@ TEST(KeyframeCommands, MoveAlongShapes) {
     SetRange(track, 1, 5);
     EXPECT_EQ(MoveObjectAlongShape(track, scene, Added(0), shape), "OBJECT MOVES TO SHAPE");
     EXPECT_THAT(KeyPlaces(track.addedObjects[0]), ElementsAre(0, 0, 2, 4, 6, 8, 60));
+    PutObject(*fixture.addedObjects[1], {{}, {0, 90, 0}});
     EXPECT_EQ(MoveObjectAlongShape(track, scene, Added(1), shape), "OBJECT MOVES TO SHAPE");
     EXPECT_THAT(KeyPlaces(track.addedObjects[1]), ElementsAre(0, 0, 2, 4, 6, 8, 0));
+    EXPECT_EQ(track.addedObjects[1].keys[1].rotation.y, 90);
+    EXPECT_EQ(fixture.addedObjects[1]->x, 8);
     EXPECT_EQ(MoveCameraAlongShape(track, shape), "CAMERA TO SHAPE");
     EXPECT_EQ(track.cameraKeys[3].eye.x, 4);
     EXPECT_EQ(track.cameraKeys[3].zoom, 5);
@@ -428,6 +431,7 @@ TEST(KeyframeCommands, TurnAlongAClosedShape) {
         }
     }
     // A shape of one point has no direction.
+    PutObject(*fixture.addedObjects[0], {});
     KeyframeTrack track = MakeNumberedTrack(scene, 3);
     SetRange(track, 0, 3);
     MoveObjectAlongShapeAxis(track, scene, Added(0), std::vector<Vec3>{{7, 0, 0}}, 0);

@@ -65,12 +65,16 @@ Outcome ExportAnimationPath(Edit& edit, const std::string& path) {
 Outcome ImportKeyPositions(Edit& edit, const std::string& path) {
     SceneRecord& scene = edit.scene;
     AnimatedScene animated = AnimatedSceneOf(scene);
-    switch (
-        scene.animationPathKind != 0
-            ? ImportObjectPathXml(scene.keyframeTrack, animated, CurrentAddedObject(scene), path)
-            : ImportAnimationPathXml(scene.keyframeTrack, animated, path)) {
+    const bool isOfObject = scene.animationPathKind != 0;
+    const int object = CurrentAddedObject(scene);
+    switch (isOfObject ? ImportObjectPathXml(scene.keyframeTrack, animated, object, path)
+                       : ImportAnimationPathXml(scene.keyframeTrack, animated, path)) {
         case AnimationFileResult::Done:
-            ChooseAnimationKey(scene.keyframeTrack, animated, scene.keyframeTrack.currentKey);
+            if (isOfObject) { // what was moved beside it still waits to be stored
+                PutInCurrentKey(scene.keyframeTrack, animated, true, object);
+            } else {
+                ChooseAnimationKey(scene.keyframeTrack, animated, scene.keyframeTrack.currentKey);
+            }
             return Done();
         case AnimationFileResult::NoFile:
             return CannotRead(path);

@@ -7,6 +7,7 @@
 #include <set>
 
 #include "engine/animation/bone_pose.h"
+#include "engine/animation/keyframe_playback.h"
 #include "engine/animation/standing_objects.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/files/model_textures.h"
@@ -309,6 +310,9 @@ void StoreFrames(SceneRecord& scene, int object, std::span<const ModelKey> frame
         const ModelKey& frame = frames[std::min(i, lastKey)];
         *key = KeyAt<AddedObjectKey>({frame.position, {}});
         key->orientation = frame.rotation;
+    }
+    if (HasKeys(track)) {
+        PutInCurrentKey(track, AnimatedSceneOf(scene), true, object);
     }
 }
 

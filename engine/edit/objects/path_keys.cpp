@@ -1,17 +1,23 @@
 #include "engine/edit/objects/path_keys.h"
 
+#include "engine/animation/keyframe_playback.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
 
 template <typename Tracks>
-void NudgeObjectKeys(Tracks& tracks, int object, const std::set<int>& keys,
+void NudgeObjectKeys(SceneRecord& scene, Tracks& tracks, const std::set<int>& keys,
                      const ObjectPlace& change) {
+    const int object = scene.selectedObjectIndex[0];
     for (const int number : keys) {
         if (auto* key = FindObjectKey(tracks, object, number)) {
             key->position += change.position;
             key->rotation += change.rotation;
+            if (number == scene.keyframeTrack.currentKey) {
+                PutInCurrentKey(scene.keyframeTrack, AnimatedSceneOf(scene), scene.editTargetAdded,
+                                object);
+            }
         }
     }
 }
@@ -38,11 +44,10 @@ Outcome NudgeSelectedAnimationKeys(Edit& edit, const KeyNudgeOptions& options) {
         track.cameraKeys[i].eye += selected.eyes.contains(i) ? change.position : Vec3();
         track.cameraKeys[i].target += selected.targets.contains(i) ? change.position : Vec3();
     }
-    const int object = edit.scene.selectedObjectIndex[0];
     if (edit.scene.editTargetAdded) {
-        NudgeObjectKeys(track.addedObjects, object, selected.addedKeys, change);
+        NudgeObjectKeys(edit.scene, track.addedObjects, selected.addedKeys, change);
     } else {
-        NudgeObjectKeys(track.worldObjects, object, selected.worldKeys, change);
+        NudgeObjectKeys(edit.scene, track.worldObjects, selected.worldKeys, change);
     }
     return Done();
 }

@@ -384,7 +384,6 @@ TEST_F(OperationLines, ParadizeMapsTheWholeObject) {
 // A replay keeps the keys and the path: what moved them isn't done again.
 TEST_F(OperationLines, StepsMoveKeysAndTheShapePathInTheirModes) {
     MakeCurrent(scene, Sample::ball);
-    const Vec3 place = PlaceOf(Mesh(Sample::ball)).position;
     StepTarget& target = bench.shares.Get<StepMode>().target;
     const auto run = [&](const char* line) {
         EXPECT_TRUE(IsDone(ExecuteOperationCommand(edit, line))) << line;
@@ -395,6 +394,11 @@ TEST_F(OperationLines, StepsMoveKeysAndTheShapePathInTheirModes) {
     run("TPOSX SPACE");
     run("SPOSX SPACE");
     EXPECT_NEAR(scene.keyframeTrack.cameraKeys[0].eye.x, eye.x - 0.5f, 1e-5f);
+    const int key = scene.keyframeTrack.currentKey;
+    bench.shares.Get<PathKeySelection>().worldKeys = {key};
+    run("TPOSX SPACE");
+    const Vec3 place = PlaceOf(Mesh(Sample::ball)).position; // the key is seen
+    EXPECT_EQ(place, scene.keyframeTrack.worldObjects[Sample::ball.index].keys[key].position);
 
     target = StepTarget::ShapePath;
     const Vec3 point = bench.shapePath.at(1); // selected

@@ -3,6 +3,8 @@
 #include <cmath>
 
 #include "engine/animation/keyframe_files.h"
+#include "engine/animation/keyframe_playback.h"
+#include "engine/animation/standing_objects.h"
 #include "engine/scene/projects/tests/project_fixture.h"
 #include "engine/scene/tests/scene_fixture.h"
 
@@ -190,6 +192,30 @@ TEST(KeyframeBlock, MergesJoinTheTracks) {
         // Objects that weren't animated stay where they are.
         EXPECT_EQ(track.worldObjects[1].keys.back().position.x,
                   c.ownLastKey > 0 ? Number(c.ownLastKey, 17) : 1);
+    }
+}
+
+// Objects were last seen in key 1, and one of them was moved there and not stored.
+TEST(KeyframeBlock, MovesWaitToBeStored) {
+    for (const bool merge : {false, true}) {
+        SCOPED_TRACE(merge);
+        Project project;
+        SceneRecord& read = *project.scene;
+        AddNumberedObjects(read, 1, 2);
+        FillTrack(read, 2);
+        AnimatedScene animated = AnimatedSceneOf(read);
+        ChooseAnimationKey(read.keyframeTrack, animated, 1);
+        PutObject(*read.addedObjects[1], {{1, 2, 3}, {}});
+        SceneRecord scene;
+        if (merge) {
+            FillTrack(scene, 2);
+        }
+        PlaceKeyframes(scene, project, {.options = {.merge = merge}});
+        EXPECT_FALSE(WasMoved(scene.keyframeTrack, animated, false, 0));
+        EXPECT_FALSE(WasMoved(scene.keyframeTrack, animated, true, 0));
+        EXPECT_EQ(WasMoved(scene.keyframeTrack, animated, true, 1), !merge);
+        // They join a scene in its current key.
+        EXPECT_EQ(read.addedObjects[0]->x, Number(merge ? 2 : 1, 37));
     }
 }
 
