@@ -107,6 +107,7 @@ void MoveAlong(ObjectTrack<Key>& object, int key, const ObjectPlace& place,
         std::ranges::find_if(motions, [&](const Mat4& m) { return LeadsTo(place, from, m); });
     if (motion != motions.begin() && motion != motions.end()) {
         MoveKeys(object.keys, *motion);
+        object.shown = place;
     }
 }
 
