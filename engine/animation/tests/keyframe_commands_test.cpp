@@ -429,11 +429,8 @@ TEST(KeyframeCommands, MoveAlongShapes) {
     SetRange(track, 1, 5);
     EXPECT_EQ(MoveObjectAlongShape(track, scene, Added(0), shape), "OBJECT MOVES TO SHAPE");
     EXPECT_THAT(KeyPlaces(track.addedObjects[0]), ElementsAre(0, 0, 2, 4, 6, 8, 60));
-    PutObject(*fixture.addedObjects[1], {{}, {0, 90, 0}});
     EXPECT_EQ(MoveObjectAlongShape(track, scene, Added(1), shape), "OBJECT MOVES TO SHAPE");
     EXPECT_THAT(KeyPlaces(track.addedObjects[1]), ElementsAre(0, 0, 2, 4, 6, 8, 0));
-    EXPECT_EQ(track.addedObjects[1].keys[1].rotation.y, 90);
-    EXPECT_EQ(fixture.addedObjects[1]->x, 8);
     EXPECT_EQ(MoveCameraAlongShape(track, shape), "CAMERA TO SHAPE");
     EXPECT_EQ(track.cameraKeys[3].eye.x, 4);
     EXPECT_EQ(track.cameraKeys[3].zoom, 5);
@@ -451,6 +448,24 @@ TEST(KeyframeCommands, MoveAlongShapes) {
     EXPECT_EQ(MoveTargetAlongShape(track, shape), "");
     EXPECT_EQ(CopyObjectPathToShape(track, scene, Added(0), shape), "");
     EXPECT_EQ(shape.size(), 5u);
+}
+
+// The user has turned a car at the last key, and seated its driver.
+TEST(KeyframeCommands, ShapesLeadWhatIsSeen) {
+    SceneFixture fixture(0, 2);
+    fixture.links = {{0, 1, {}}};
+    const AnimatedScene scene = fixture.View();
+    KeyframeTrack track;
+    ASSERT_TRUE(ResizeAnimationKeys(track, scene, 2));
+    SetRange(track, 0, 2);
+    PutObject(*fixture.addedObjects[0], {{}, {0, 90, 0}});
+    PutObject(*fixture.addedObjects[1], {{1, 0, 0}, {}});
+    MoveObjectAlongShape(track, scene, Added(0), std::vector<Vec3>{{5, 0, 0}, {7, 0, 0}});
+    EXPECT_THAT(KeyPlaces(track.addedObjects[0]), ElementsAre(5, 6, 7));
+    EXPECT_THAT(KeyPlaces(track.addedObjects[1]), ElementsAre(6, 7, 8));
+    EXPECT_EQ(track.addedObjects[0].keys[0].rotation.y, 90);
+    EXPECT_EQ(fixture.addedObjects[0]->x, 7);
+    EXPECT_EQ(fixture.addedObjects[1]->x, 8);
 }
 
 // A lorry with a wheel, and a figure. Up is -y.
