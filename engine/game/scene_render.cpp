@@ -101,11 +101,18 @@ std::vector<ObjectRef> HideSunkenObjects(Session& session, SceneRecord& scene) {
     return hidden;
 }
 
+// The script may draw another view, which forgets what this one mirrors.
+void RunDrawCallback(Session& session, const ScriptCallback& callback) {
+    auto pictures = session.drawing->waterPictures;
+    RunCallback(session, callback);
+    session.drawing->waterPictures.merge(pictures);
+}
+
 void AddToFinishedScene(Session& session, const RenderDevice& device) {
     const ScopedValue<std::optional<DepthRange>> depths(
         RunShare<RenderSettings>(session).depthsOfScene,
         DepthRange{device.nearPlane, device.farPlane});
-    RunCallback(session, RunShare<DrawCallbacks>(session).postRenderFunction);
+    RunDrawCallback(session, RunShare<DrawCallbacks>(session).postRenderFunction);
 }
 
 // What water shows, if some is seen.
@@ -121,7 +128,7 @@ void DrawReflection(Session& session, SceneRecord& scene) {
     }
     // Only the function before the scene draws with its faces turned round.
     SetRenderState(device, renderCull, cullFront);
-    RunCallback(session, RunShare<DrawCallbacks>(session).preRenderFunction);
+    RunDrawCallback(session, RunShare<DrawCallbacks>(session).preRenderFunction);
     SetRenderState(device, renderCull, cullBack);
     SceneFrame frame = FrameOfView(session, scene);
     frame.mirrors = frame.shadowsOn = false;
@@ -150,10 +157,7 @@ void DrawFullPass(Session& session, SceneRecord& scene, const SceneRender& rende
     }
     // A script that has set a plane draws the reflection in it.
     const ScopedValue mirrored(scene.reflectionCull, scene.reflectionPlaneSet);
-    // The script may draw another view first, which forgets what this one mirrors.
-    auto pictures = session.drawing->waterPictures;
-    RunCallback(session, RunShare<DrawCallbacks>(session).preRenderFunction);
-    session.drawing->waterPictures.merge(pictures);
+    RunDrawCallback(session, RunShare<DrawCallbacks>(session).preRenderFunction);
     SceneFrame frame = FrameOfView(session, scene);
     frame.mirrors = !scene.reflectionPlaneSet;
     DrawWithPlantsAndLamps(session, scene, render, frame);

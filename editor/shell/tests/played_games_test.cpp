@@ -14,6 +14,7 @@
 #include "engine/animation/skeleton.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/scene_render.h"
+#include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/drawing/screen_points.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_textures.h"
@@ -363,6 +364,16 @@ TEST_F(PlayedGames, DrawBeforeWallsAfterPicturesOfTheirOwn) {
         EXPECT_EQ(Scene().reflectionPlaneIndex >= 0, hasWater);
         PressPlay();
     }
+    // Another view, in which no water is seen, leaves it what it mirrors.
+    program.device.renderTargetsEnabled = true;
+    Play("setWaterEffect(1); setPostRenderFunction(\"Add\");",
+         "setCamera(0, 0, -20); setTarget(0, 0, 0); } void Add() { vector eye, target; "
+         "eye.Init(0, 0, -40); target.Init(0, 0, -80); setRenderTarget(SECONDARY5, 0); "
+         "setViewForRendering(eye, target, 0); renderDrawScene(1); resetViewForRendering(); "
+         "restoreRenderTarget();");
+    ASSERT_TRUE(IsPlaying()) << TakeMessages();
+    Frame();
+    EXPECT_TRUE(CurrentSession(program).drawing->waterPictures.contains(Scene().waterSource));
 }
 
 // A ready-made sky or landscape is seen while one works, too, and objects stand in front of it.
