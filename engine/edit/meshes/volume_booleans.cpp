@@ -490,7 +490,7 @@ bool HasWallsAlready(const SceneRecord& scene, const BooleanWork& work) {
             return IsOnFace(faces, Transformed((a + b + c) * (1 / 3.0f), intoOther), tolerance);
         };
         return object != second.object && std::ranges::all_of(walls.faces, isThere) &&
-               !MakeSurface(other).isClosed;
+               !MakeSurface(*CopySeenFrom(PointNear(other), other)).isClosed;
     });
 }
 
