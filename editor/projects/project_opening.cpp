@@ -16,6 +16,7 @@
 #include "editor/projects/scene_tabs.h"
 #include "editor/projects/unsaved_work.h"
 #include "editor/state/active_modes.h"
+#include "editor/state/editor_camera.h"
 #include "editor/state/editor_program.h"
 #include "editor/state/recent_files.h"
 #include "editor/state/window_title.h"
@@ -530,7 +531,7 @@ void StopPlaying(EditorProgram& program) {
 
 void EndEditing(EditorProgram& program) {
     ResetEditModes(program);
-    CurrentEditor(program).camera.cameraFocusOffset = {};
+    LookBeside(program, {});
     ViewOf(program) = {};
     static_cast<BoneEditing&>(CurrentEditor(program).shares.Get<BoneTools>()) = {};
 }

@@ -11,6 +11,7 @@
 #include "editor/projects/project_reports.h"
 #include "editor/projects/project_saving.h"
 #include "editor/projects/scene_tabs.h"
+#include "editor/state/editor_camera.h"
 #include "editor/state/editor_program.h"
 #include "editor/tools/face_building.h"
 #include "editor/tools/sculpt_object.h"
@@ -232,7 +233,9 @@ TEST_F(ProjectOpeningTest, SavedProjectsOpenAgain) {
     ASSERT_TRUE(Show(std::move(project)));
     EXPECT_EQ(CurrentSession(program).editor->operationJournal.size(), 2u);
     Scene().orbitAngles = {100, -200, 30};
-    CurrentEditor(program).camera.cameraFocusOffset = {1, 2, 3};
+    MakeCurrent(Scene(), {true, 1});
+    LookBeside(program, {1, 2, 3});
+    Scene().addedObjects[1]->x = 5;
     Scene().pointCloudSize = 400;
     SetCurrentLightColour(Scene(), {0, 0.5f, 1});
     int& shadows = SessionShare<ViewSwitches>(CurrentSession(program)).shadowsEnabled;
@@ -258,6 +261,7 @@ TEST_F(ProjectOpeningTest, SavedProjectsOpenAgain) {
     EXPECT_EQ(Scene().addedObjects[1]->name, "chair");
     EXPECT_EQ(Scene().scripts[0], script);
     EXPECT_EQ(Scene().orbitAngles.distance, 30);
+    LookAtNewCurrentObject(program);
     EXPECT_EQ(CurrentEditor(program).camera.cameraFocusOffset, (Vec3{1, 2, 3}));
     EXPECT_FALSE(Scene().thumbnailPng.empty());
 }
