@@ -7,7 +7,6 @@
 #include <thread>
 
 #include "engine/game/game_playing.h"
-#include "engine/game/network_access.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/script_callbacks.h"
 #include "engine/image/png.h"
@@ -19,7 +18,7 @@
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/script/call.h"
-#include "engine/scriptapi/testing/tests/network_turn.h"
+#include "engine/scriptapi/testing/tests/test_network.h"
 #include "engine/session/game_run.h"
 #include "engine/sound/mixer.h"
 #include "engine/text/script_pieces.h"
@@ -27,7 +26,6 @@
 #include "platform/files/files.h"
 #include "platform/gpu/recording_gpu.h"
 #include "platform/headset/simulated_headset.h"
-#include "platform/net/addresses.h"
 #include "tools/projects/carousel_project.h"
 
 namespace {
@@ -135,14 +133,13 @@ TEST_F(Players, CarouselIsSeenByBothEyes) {
 // Whoever pulls the left trigger walks to where he looks. The right stick turns him, but tilts
 // nothing. So it is beside a piece that draws the eyes itself, too.
 TEST_F(Players, TriggerWalksThroughTheTemplates) {
-    const NetworkTurn turn;
     const std::optional<ScriptPiece> contrast =
         ReadScriptPiece(folders.program, "Luminosity/Contrast");
     ASSERT_TRUE(contrast);
     for (const std::string name : {"first-person-vr", "first-person-network"}) {
         SCOPED_TRACE(name);
         player.emplace(folders, GpuOptions{.softwareDriver = true});
-        SessionShare<NetworkAccess>(player->session).machine = thisMachine;
+        SessionShare<NetworkAccess>(player->session) = TestNetwork();
         headset.hands = {};
         headset.FollowPointer(0, 0);
         std::optional<std::string> script =

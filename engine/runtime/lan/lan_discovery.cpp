@@ -83,14 +83,14 @@ bool StartLanDiscovery(LanDiscovery& discovery, LanDiscoveryMode mode) {
     discovery.lastHeard.clear();
     const bool isAnnouncer = mode == LanDiscoveryMode::Announce;
     const NetAddress own = {isAnnouncer ? discovery.machine : 0,
-                            isAnnouncer ? uint16_t{0} : lanDiscoveryPort};
+                            isAnnouncer ? uint16_t{0} : discovery.port};
     auto socket = std::make_shared<std::optional<Socket>>(isAnnouncer ? OpenDatagrams(own)
                                                                       : OpenSharedDatagrams(own));
     if (!*socket) {
         return false;
     }
     const auto network = discovery.machine == 0 ? GameNetwork() : std::nullopt;
-    const NetAddress target = {network ? network->broadcast : broadcastHere, lanDiscoveryPort};
+    const NetAddress target = {network ? network->broadcast : broadcastHere, discovery.port};
     discovery.thread = StartThread(
         [&discovery, socket, target, isAnnouncer,
          packet = WriteLanAnnouncement(discovery.sessionName)](const JobControl& control) {

@@ -30,6 +30,7 @@ struct LanServerHeard {
 struct LanDiscovery {
     std::string sessionName{unnamedLanSession};
     uint32_t machine = 0; // see LanSession
+    uint16_t port = lanDiscoveryPort;
 
     std::mutex lock; // guards these two
     std::vector<LanServerHeard> heard;

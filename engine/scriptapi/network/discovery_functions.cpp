@@ -7,10 +7,15 @@ namespace {
 constexpr double listeningSeconds = 0.4;
 constexpr size_t listEntrySize = 16;
 
+void StartDiscovery(const ScriptCall& call, LanDiscovery& discovery, LanDiscoveryMode mode) {
+    const NetworkAccess& access = SessionShare<NetworkAccess>(call);
+    discovery.machine = access.machine;
+    discovery.port = access.port != 0 ? access.port : lanDiscoveryPort;
+    StartLanDiscovery(discovery, mode);
+}
+
 int32_t StartAnnouncing(ScriptCall& call) {
-    LanDiscovery& announcer = RunShare<NetworkGame>(call).announcer;
-    announcer.machine = SessionShare<NetworkAccess>(call).machine;
-    StartLanDiscovery(announcer, LanDiscoveryMode::Announce);
+    StartDiscovery(call, RunShare<NetworkGame>(call).announcer, LanDiscoveryMode::Announce);
     return 0;
 }
 
@@ -27,7 +32,7 @@ int32_t StopAnnouncing(ScriptCall& call) {
 }
 
 int32_t StartListening(ScriptCall& call) {
-    StartLanDiscovery(RunShare<NetworkGame>(call).listener, LanDiscoveryMode::Listen);
+    StartDiscovery(call, RunShare<NetworkGame>(call).listener, LanDiscoveryMode::Listen);
     return 0;
 }
 

@@ -30,7 +30,7 @@ void OpenSession(ScriptCall& call, std::optional<std::string> serverAddress) {
     NetworkGame& game = RunShare<NetworkGame>(call);
     game.netSyncAccumulator = 0;
     const auto session = std::make_shared<LanSession>();
-    session->port = static_cast<uint16_t>(port);
+    session->port = access.port != 0 ? access.port : static_cast<uint16_t>(port);
     session->meshMode = game.netProtocolMode == 1;
     session->machine = access.machine;
     session->joinPatience = access.patience;

@@ -9,8 +9,8 @@
 
 #include "engine/game/network_access.h"
 #include "engine/game/run_shares.h"
-#include "engine/scriptapi/testing/tests/network_turn.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
+#include "engine/scriptapi/testing/tests/test_network.h"
 #include "platform/files/files.h"
 #include "platform/net/sockets.h"
 #include "platform/system/machine.h"
@@ -54,7 +54,7 @@ constexpr const char* script = R"(
             if (PLAYER == 0) { step = 1; }
             if (PLAYER > 0 && netbroadcastgetlistnames("names") > 0) {
                 netbroadcastget(ip);
-                netconnect(PORT, ip); // again if another test has announced itself
+                netconnect(PORT, ip); // again if its session isn't open yet
                 step = netok();
             }
         }
@@ -108,7 +108,9 @@ std::string LogPath(const std::string& folder, int player) {
 void PlayGame(int player) {
     const std::string folder = std::getenv("LAN_FOLDER");
     TestGame game;
-    SessionShare<NetworkAccess>(game.session).machine = thisMachine + static_cast<uint32_t>(player);
+    NetworkAccess network = TestNetwork(player);
+    network.port = static_cast<uint16_t>(std::atoi(std::getenv("LAN_PORT")));
+    SessionShare<NetworkAccess>(game.session) = network;
     std::string text = script;
     for (const auto& [word, number] :
          {std::pair{"PLAYER", std::to_string(player)}, {"PORT", std::getenv("LAN_PORT")}}) {
@@ -138,11 +140,9 @@ TEST(LanGame, FourProcessesPlayOnWhenPlayersGo) {
         PlayGame(std::atoi(player)); // this process is one of those that are started below
         return;
     }
-    const NetworkTurn turn;
     const TemporaryFolder folder(testing::TempDir());
-    const uint16_t port = ListenForStreams({thisMachine, 0})->LocalAddress().port;
     const std::string options[] = {"LAN_FOLDER=" + folder.Path(),
-                                   "LAN_PORT=" + std::to_string(port)};
+                                   "LAN_PORT=" + std::to_string(TestNetwork().port)};
     std::vector<pid_t> processes;
     for (int i = 0; i < 4; i++) {
         std::vector<std::string> texts = {"test", "--gtest_filter=LanGame.*"};

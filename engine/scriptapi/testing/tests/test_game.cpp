@@ -6,6 +6,7 @@
 #include "engine/game/project_scripts.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scriptapi/arguments/handlers.h"
+#include "engine/scriptapi/testing/tests/test_network.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/files/files.h"
 #include "platform/gpu/recording_gpu.h"
@@ -163,6 +164,7 @@ TestGame::TestGame(const TestGameOptions& options) : options(options), folder(te
     InitGameSession(session, host);
     options.bind(session);
     BindTestFunctions(session, logged, options.picture);
+    SessionShare<NetworkAccess>(session) = TestNetwork();
     session.project = {.path = JoinPath(folder.Path(), "test.ovq"), .isBase = true};
     session.game->fixedFrameStep = 1;
     session.script->log = [this](std::string_view line) {
