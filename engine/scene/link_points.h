@@ -13,14 +13,21 @@
 #include <unordered_map>
 #include <vector>
 
-#include "engine/math/vectors.h"
+#include "engine/mesh/packed_mesh.h"
 #include "engine/scene/object_ref.h"
 
 struct SceneRecord;
 
+struct LinkedShape {
+    std::map<int, Vec3> places; // of the vertices that the text names, by their numbers
+    PositionBox box;            // of all vertices
+};
+
 struct BodyLinkPoints {
     std::vector<std::string> lists; // of numbers in its text
-    std::map<int, Vec3> places;     // by these numbers, in the object's own space
+    Vec3 place;                     // where it stands
+    LinkedShape inWorld;            // as seen from there
+    LinkedShape own;                // in the object's own space
     uint64_t numbering = 0;         // a hash of the faces' corners
 };
 using LinkPoints = std::unordered_map<ObjectId, BodyLinkPoints>;

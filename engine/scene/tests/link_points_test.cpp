@@ -2,9 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
+#include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/tests/scene_fixture.h"
 #include "engine/shapes/primitives.h"
+#include "platform/basics/text_numbers.h"
 
 // A part has its text from an object that is gone, and other numbers for its vertices.
 TEST(LinkPoints, PartsHangWhereTheWholeDid) {
@@ -31,4 +35,61 @@ TEST(LinkPoints, PartsHangWhereTheWholeDid) {
               2);
     EXPECT_EQ(Position(left.vertices.at(vertex)), place);
     EXPECT_EQ(ofSecond, vertex);
+}
+
+// Its shape may have another origin and size, and the turn of the old one. It may stand elsewhere.
+TEST(LinkPoints, NewerBodiesHangAtTheSameEnd) {
+    struct Case {
+        const char* name;
+        bool standsThere; // as in a file that was made of the scene
+        float shift, scale;
+    };
+    for (const Case& c : {Case{"in its place", true, 0, 1},
+                          {"another origin", false, -0.9f, 1},
+                          {"another origin, larger", false, -0.9f, 100},
+                          {"smaller", false, 0, 0.01f}}) {
+        for (const float angle : {0.0f, 90.0f, 180.0f}) {
+            SCOPED_TRACE(std::string(c.name) + ", " + std::to_string(angle));
+            SceneRecord scene;
+            auto door = std::make_unique<Object3D>();
+            CreateBoxMeshShared(*door, 1, 2, 0.1f);
+            const int last = VertexCount(*door) - 1;
+            std::set<int> expected;
+            std::string list;
+            for (int i = 0; i <= last; i++) {
+                if (door->vertices[i].x < 0) {
+                    list += " " + std::to_string(i);
+                    expected.insert(last - i);
+                }
+            }
+            door->objectText = "SPIVOTY (" + list + ")";
+            PutObject(*door, {{7, 0, 3}, {0, angle, 0}});
+
+            std::unique_ptr<Object3D> newer = DuplicateObject3D(*door);
+            if (c.standsThere) {
+                BakeObjectTransform(*newer);
+            }
+            PutObject(*newer, {});
+            for (ObjectVertex& vertex : newer->vertices) {
+                SetPosition(vertex, (Position(vertex) + Vec3{c.shift, 0, 0}) * c.scale);
+            }
+            std::ranges::reverse(newer->vertices);
+            for (ObjectFace& face : newer->faces) {
+                std::tie(face.n0, face.n1, face.n2) =
+                    std::tuple(last - face.n0, last - face.n1, last - face.n2);
+            }
+            AddAddedObject(scene, std::move(door));
+            const LinkPoints points = NoteLinkPoints(scene);
+            ReplaceAddedObject(scene, 0, std::move(newer));
+            KeepLinkPoints(scene, points);
+
+            std::string_view numbers = scene.addedObjects[0]->objectText;
+            numbers.remove_prefix(numbers.find('(') + 1);
+            std::set<int> vertices;
+            while (const std::optional<int> number = TakeInt(numbers)) {
+                vertices.insert(*number);
+            }
+            EXPECT_EQ(vertices, expected);
+        }
+    }
 }
