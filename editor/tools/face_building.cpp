@@ -349,7 +349,7 @@ Outcome StoreSculptObject(Edit& edit, ObjectId source, std::unique_ptr<Object3D>
     const std::optional<ObjectRef> target = FindObjectById(edit.scene, source);
     if (object->vertices.empty()) { // what was stored before has been taken back
         if (target) {
-            DeleteWorldObject(edit.scene, target->index);
+            DeleteObjects(edit.scene, {&*target, 1});
         }
         return Done();
     }

@@ -131,7 +131,7 @@ Outcome CompileMorphing(Edit& edit, int lastKey, bool onGround) {
             return TooManyObjects(false);
         }
     }
-    DeleteWorldObject(scene, object->index);
+    DeleteObjects(scene, {&*object, 1});
     // The last copy has taken its place.
     MoveObjectInTable(scene, *object, WorldObjectCount(scene) - 1);
     return Done();
@@ -164,7 +164,7 @@ Outcome ReplaceByStickPuppet(Edit& edit, int bank) {
         ResetFaceMarks(*stick);
         static_cast<void>(AddNewObject(scene, false, std::move(stick)));
     }
-    DeleteWorldObject(scene, object->index);
+    DeleteObjects(scene, {&*object, 1});
     return Done();
 }
 

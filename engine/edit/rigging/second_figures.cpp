@@ -198,7 +198,7 @@ Outcome MergeSecondFigure(Edit& edit, int node) {
     objects->mesh.changed = true;
 
     const ObjectId id = StateOf(scene, objects->first).id;
-    DeleteWorldObject(scene, objects->second.index);
+    DeleteObjects(scene, {&objects->second, 1});
     MakeCurrent(scene, *FindObjectById(scene, id));
     scene.selectedObjectIndex[1] = scene.selectedObjectIndex[0];
     // The first figure has those of the second now.

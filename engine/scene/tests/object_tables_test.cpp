@@ -144,6 +144,22 @@ TEST(ObjectTables, MarkersOfWorldObjects) {
     EXPECT_EQ(scene.addedObjects[2]->name, "NAVADD1");
 }
 
+// Users call dustbins "TRASH0", "TRASH1" and so on.
+TEST(ObjectTables, GamesHideMarkersOnly) {
+    SceneRecord scene;
+    AddNumberedObjects(scene, 0, 4);
+    for (const auto& [object, name] :
+         {std::pair{0, "TRASH0"}, {1, "TAG"}, {2, "NAV0"}, {3, "TAG1"}}) {
+        scene.addedObjects[object]->name = name;
+    }
+    HideMarkers(scene);
+    std::vector<bool> shown;
+    for (const AddedObjectState& state : scene.addedStates) {
+        shown.push_back(state.visible);
+    }
+    EXPECT_THAT(shown, ElementsAre(true, false, false, true));
+}
+
 TEST(ObjectTables, MarkersOfObjectsThatJoinAnotherScene) {
     SceneRecord scene;
     AddNumberedObjects(scene, 1, 5);

@@ -15,6 +15,7 @@
 #include "engine/mesh/vertex_keys.h"
 #include "engine/modeller/rigging/temporary_nodes.h"
 #include "engine/scene/morphs.h"
+#include "engine/scene/object_names.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/skinned_vertices.h"
 #include "engine/shapes/primitives.h"
@@ -182,8 +183,14 @@ TEST_F(Rigging, AStickStandsForEachLink) {
     }
     nodes->bones[0].children = {1};
     nodes->bones[1].children = {2};
+    const int addedCount = AddedObjectCount(scene);
+    auto marker = std::make_unique<Object3D>();
+    marker->name = "NAV" + std::to_string(box.index);
+    AddAddedObject(scene, std::move(marker));
+    LinkNavigationMarkers(scene);
     ASSERT_TRUE(IsDone(ReplaceByStickPuppet(edit, boxSticks)));
     EXPECT_EQ(WorldObjectCount(scene), count + 1);
+    EXPECT_EQ(AddedObjectCount(scene), addedCount) << "games would show its navigation mesh";
     const Object3D& first = *scene.worldObjects[count];
     EXPECT_NEAR(first.x, 5, 1e-4f);
 }
