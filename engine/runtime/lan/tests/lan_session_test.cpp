@@ -418,10 +418,12 @@ TEST(LanSessions, FailInTimeWithoutAServer) {
 
 TEST(LanDiscovery, SeveralListenersHearAServerOnThisMachine) {
     LanDiscovery announcer;
-    announcer.machine = thisMachine + 76; // other tests may announce themselves, too
+    announcer.machine = thisMachine + 76;
+    announcer.port = ListenForStreams({thisMachine, 0})->LocalAddress().port; // games use the other
     announcer.sessionName = "Arena of the North";
     std::array<LanDiscovery, 3> listeners;
     for (LanDiscovery& listener : listeners) {
+        listener.port = announcer.port;
         ASSERT_TRUE(StartLanDiscovery(listener, LanDiscoveryMode::Listen));
     }
     ASSERT_TRUE(StartLanDiscovery(announcer, LanDiscoveryMode::Announce));
