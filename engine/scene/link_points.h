@@ -18,16 +18,11 @@
 
 struct SceneRecord;
 
-struct LinkedShape {
-    std::map<int, Vec3> places; // of the vertices that the text names, by their numbers
-    PositionBox box;            // of all vertices
-};
-
 struct BodyLinkPoints {
     std::vector<std::string> lists; // of numbers in its text
-    Vec3 place;                     // where it stands
-    LinkedShape inWorld;            // as seen from there
-    LinkedShape own;                // in the object's own space
+    std::map<int, Vec3> places;     // by these numbers, in the object's own space
+    PositionBox box;                // of all vertices there
+    Mat4 placement;                 // of that space in the world
     uint64_t numbering = 0;         // a hash of the faces' corners
 };
 using LinkPoints = std::unordered_map<ObjectId, BodyLinkPoints>;

@@ -37,6 +37,25 @@ TEST(LinkPoints, PartsHangWhereTheWholeDid) {
     EXPECT_EQ(ofSecond, vertex);
 }
 
+// The edit cuts the body at one side and extends it at another.
+TEST(LinkPoints, EditsLeavePlacesWhereTheyAre) {
+    SceneRecord scene;
+    const auto setPoints = [](Object3D& body, const std::vector<Vec3>& points) {
+        body.vertices.assign(points.size(), {});
+        for (size_t i = 0; i < points.size(); i++) {
+            SetPosition(body.vertices[i], points[i]);
+        }
+    };
+    AddAddedObject(scene, std::make_unique<Object3D>());
+    Object3D& body = *scene.addedObjects[0];
+    body.objectText = "SPIVOTY ( 1)";
+    setPoints(body, {{0, 0, 0}, {0.5f, 0.5f, 0}, {1, 1, 0}});
+    const LinkPoints points = NoteLinkPoints(scene);
+    setPoints(body, {{0, 0, 0}, {0.4f, 0.6f, 0}, {0.5f, 0.5f, 0}, {0.8f, 1.2f, 0}});
+    KeepLinkPoints(scene, points);
+    EXPECT_EQ(body.objectText, "SPIVOTY ( 2)");
+}
+
 // Its shape may have another origin and size, and the turn of the old one. It may stand elsewhere.
 TEST(LinkPoints, NewerBodiesHangAtTheSameEnd) {
     struct Case {
