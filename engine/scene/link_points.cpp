@@ -92,15 +92,21 @@ std::vector<Vec3> PointsOf(SceneRecord& scene, ObjectRef object, const BodyLinkP
     return hasStayed ? standing : own;
 }
 
-// Edits may cut the body or extend it, and the place stays. Where the box has moved, it is at the
-// same end.
-Vec3 PlaceInBox(Vec3 place, const PositionBox& former, const PositionBox& box) {
+// Edits may cut the body or extend it, and the place stays. Where the box has moved, or has grown
+// and left nothing near, as in a newer file with another unit, it is at the same end.
+Vec3 PlaceInBox(Vec3 place, const PositionBox& former, const std::vector<Vec3>& points,
+                const PositionBox& box) {
+    const float reach = 0.25f * Vec3Length(former.max - former.min);
+    const bool hasNear = std::ranges::any_of(
+        points, [&](const Vec3& point) { return Vec3Length(point - place) <= reach; });
     for (const auto axis : {&Vec3::x, &Vec3::y, &Vec3::z}) {
         const float size = former.max.*axis - former.min.*axis;
         const float ofMin = box.min.*axis - former.min.*axis;
         const float ofMax = box.max.*axis - former.max.*axis;
         const float rounding = 0.01f * size;
-        if (std::min(ofMin, ofMax) > rounding || std::max(ofMin, ofMax) < -rounding) {
+        const bool hasMoved =
+            std::min(ofMin, ofMax) > rounding || std::max(ofMin, ofMax) < -rounding;
+        if (hasMoved || (!hasNear && ofMax - ofMin > rounding)) {
             const float share = size > 0 ? (place.*axis - former.min.*axis) / size : 0;
             place.*axis += std::lerp(ofMin, ofMax, share);
         }
@@ -189,7 +195,7 @@ void KeepLinkPoints(SceneRecord& scene, const LinkPoints& points) {
                     continue; // there was none
                 }
                 const int vertex =
-                    VertexAt(points, *number, PlaceInBox(place->second, former->box, box));
+                    VertexAt(points, *number, PlaceInBox(place->second, former->box, points, box));
                 if (vertices.insert(vertex).second) {
                     numbers += " " + std::to_string(vertex);
                 }

@@ -66,6 +66,7 @@ TEST(LinkPoints, NewerBodiesHangAtTheSameEnd) {
     for (const Case& c : {Case{"in its place", true, 0, 1},
                           {"another origin", false, -0.9f, 1},
                           {"another origin, larger", false, -0.9f, 100},
+                          {"around the old place, in feet", false, -0.3f, 3.28f},
                           {"smaller", false, 0, 0.01f}}) {
         for (const float angle : {0.0f, 90.0f, 180.0f}) {
             SCOPED_TRACE(std::string(c.name) + ", " + std::to_string(angle));
