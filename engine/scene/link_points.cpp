@@ -182,8 +182,8 @@ void KeepLinkPoints(SceneRecord& scene, const LinkPoints& points) {
         if (mesh.vertices.empty() || HashOfNumbering(mesh) == former->numbering) {
             return;
         }
-        const std::vector<Vec3> points = PointsOf(scene, object, *former);
-        const PositionBox box = FindPositionBox(points);
+        const std::vector<Vec3> now = PointsOf(scene, object, *former);
+        const PositionBox box = FindPositionBox(now);
         std::vector<TextReplacement> replacements;
         for (std::string_view list : lists) {
             const std::string_view whole = list;
@@ -195,7 +195,7 @@ void KeepLinkPoints(SceneRecord& scene, const LinkPoints& points) {
                     continue; // there was none
                 }
                 const int vertex =
-                    VertexAt(points, *number, PlaceInBox(place->second, former->box, points, box));
+                    VertexAt(now, *number, PlaceInBox(place->second, former->box, now, box));
                 if (vertices.insert(vertex).second) {
                     numbers += " " + std::to_string(vertex);
                 }
